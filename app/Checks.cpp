@@ -7,7 +7,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <tuple>
 #include <utility>
 
 #include "engine/base/Errors.h"
@@ -23,59 +22,90 @@ using namespace engine;
 namespace {
 
 /// Returns the errno value that says why the file or folder can't be read, or 0 if it can.
-int CheckReadable(const std::string& path, bool folder) {
+int CheckReadable(const std::string& path, bool isFolder) {
     if (access(path.c_str(), R_OK) != 0) return errno;
-    if (std::filesystem::is_directory(path) == folder) return 0;
-    return folder ? ENOTDIR : EISDIR;
+    if (std::filesystem::is_directory(path) == isFolder) return 0;
+    return isFolder ? ENOTDIR : EISDIR;
+}
+
+/// Returns the errno value that says why the file can't be written, or 0 if it can. Creates a missing file.
+int CheckWritable(const std::string& path) {
+    const std::ofstream file(path, std::ios::app);
+    return file ? 0 : errno;
+}
+
+/// Throws an error that names the setting, unless `error`, an errno value, is 0.
+void ThrowIfFailed(const char* setting, const std::string& path, int error) {
+    if (error) throw InvalidArgumentError(Format("--{0} {1}: {2}", setting, path, std::strerror(error)));
+}
+
+/// Checks the files and folders that the client reads.
+void CheckSources(const Settings& settings) {
+    struct Source {
+        const char* setting;
+        const std::string& path;
+        bool isFolder;
+    };
+    const Source sources[] = {
+        {"content", settings.content, true},        {"libraries", settings.libraries, true},
+        {"deployment", settings.deployment, false}, {"authority", settings.authority, false},
+        {"microphone", settings.microphone, false}, {"robot", settings.robot, false}};
+    for (const auto& [setting, path, isFolder] : sources) {
+        if (!path.empty()) ThrowIfFailed(setting, path, CheckReadable(path, isFolder));
+    }
+}
+
+void CheckDeployment(const Settings& settings) {
+    if (settings.deployment.empty()) return;
+    try {
+        JsonData::Parse(files::Read(settings.deployment));
+    } catch (const JsonError&) {
+        throw InvalidArgumentError(
+            Format("--deployment {0}: the file isn't valid JSON", settings.deployment));
+    }
+}
+
+/// Checks the files that the client writes. Leaves no new files behind.
+void CheckTargets(const Settings& settings) {
+    const std::pair<const char*, const std::string&> targets[] = {
+        {"picture", settings.picture}, {"heard", settings.heard}, {"trace", settings.trace}};
+    for (const auto& [setting, path] : targets) {
+        if (path.empty()) continue;
+        const bool existed = files::Exists(path);
+        ThrowIfFailed(setting, path, CheckWritable(path));
+        if (!existed) std::remove(path.c_str());
+    }
 }
 
 }  // namespace
 
 void CheckSettings(const Settings& settings) {
-    GetBuildProfile();
-    const auto refuse = [](const char* name, const std::string& path, int error) {
-        if (error) throw InvalidArgumentError(Format("--{0} {1}: {2}", name, path, std::strerror(error)));
-    };
-    const std::tuple<const char*, const std::string&, bool> sources[] = {
-        {"content", settings.content, true},        {"libraries", settings.libraries, true},
-        {"deployment", settings.deployment, false}, {"authority", settings.authority, false},
-        {"microphone", settings.microphone, false}, {"robot", settings.robot, false}};
-    for (const auto& [name, path, folder] : sources) {
-        if (!path.empty()) refuse(name, path, CheckReadable(path, folder));
-    }
-    if (!settings.deployment.empty()) {
-        try {
-            JsonData::Parse(files::Read(settings.deployment));
-        } catch (const JsonError&) {
-            throw InvalidArgumentError(
-                Format("--deployment {0}: the file isn't valid JSON", settings.deployment));
-        }
-    }
-    const std::pair<const char*, const std::string&> targets[] = {
-        {"picture", settings.picture}, {"heard", settings.heard}, {"trace", settings.trace}};
-    for (const auto& [name, path] : targets) {
-        if (path.empty()) continue;
-        const bool there = files::Exists(path);
-        refuse(name, path, std::ofstream(path, std::ios::app) ? 0 : errno);
-        if (!there) std::remove(path.c_str());
-    }
+    GetBuildProfile();  // throws an error if the profile is invalid
+    CheckSources(settings);
+    CheckDeployment(settings);
+    CheckTargets(settings);
 }
 
 void ReserveUserFolders(Settings& settings) {
-    const bool named = !settings.user.empty();
-    bool beside = false;
+    const bool isNamed = !settings.user.empty();
+    bool isOtherRunning = false;
     try {
-        for (int number = 2; !folders::Lock(); ++number) {
-            beside = true;
-            if (named) break;
+        // Lock() reserves the folders of the user whom the settings name.
+        bool isReserved = folders::Lock();
+        isOtherRunning = !isReserved;
+
+        // Find a free guest user, unless the settings name a user. The numbers begin with 2, because the
+        // first client runs without a user name.
+        for (int number = 2; !isReserved && !isNamed; ++number) {
             settings.user = Format("guest{0}", number);
             settings.isGuest = true;
+            isReserved = folders::Lock();
         }
     } catch (const FileError& error) {
         throw InvalidArgumentError(
             Format("Can't write to the data folder: {0}. Choose another one with --data", error.what()));
     }
-    if (beside)
+    if (isOtherRunning)
         std::fprintf(stderr, "Another client is already running; this one %suses the data of the user %s\n",
-                     named ? "also " : "", settings.user.c_str());
+                     isNamed ? "also " : "", settings.user.c_str());
 }

@@ -4,11 +4,29 @@
 #include <cstdio>
 #include <fstream>
 #include <memory>
+#include <string_view>
 
 #include "client/core/CoreEvent.h"
 #include "engine/base/Errors.h"
 #include "engine/base/JsonData.h"
 #include "engine/scene/Application.h"
+
+namespace {
+
+/// Returns the name of the type of a message's payload, without its namespaces. If the payload is a shared
+/// pointer, returns the name of the type that it points to.
+std::string PayloadType(const engine::Message& message) {
+    constexpr std::string_view Pointer = "shared_ptr<";
+    std::string type = message.payload.KindName();
+    const size_t pointer = type.find(Pointer);
+    if (pointer != std::string::npos) {
+        const size_t target = pointer + Pointer.size();
+        type = type.substr(target, type.rfind('>') - target);
+    }
+    return type.substr(type.find_last_of('.') + 1);
+}
+
+}  // namespace
 
 void TraceMessages(engine::Application& application, const std::string& file) {
     const auto out = std::make_shared<std::ofstream>(file);
@@ -19,13 +37,11 @@ void TraceMessages(engine::Application& application, const std::string& file) {
         line["topic"] = message.topic;
         if (const auto event = message.payload.GetShared<Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent>())
             line["event"] = event->type;
-        // If the payload is a shared pointer, write the name of the type that it points to.
-        std::string kind = message.payload.KindName();
-        if (const size_t inner = kind.find("shared_ptr<"); inner != std::string::npos) {
-            kind = kind.substr(inner + 11, kind.rfind('>') - inner - 11);
-        }
-        line["payload"] = kind.substr(kind.find_last_of('.') + 1);
-        if (*out && !(*out << line.Write() << std::endl))
-            std::fputs("Can't write to the trace any more, so its end is missing\n", stderr);
+        line["payload"] = PayloadType(message);
+
+        // After an error, the stream stays invalid, so the error is reported only once.
+        if (!*out) return;
+        *out << line.Write() << std::endl;
+        if (!*out) std::fputs("Can't write to the trace any more, so its end is missing\n", stderr);
     });
 }

@@ -63,13 +63,14 @@ void QuitAfter(Application& application, double seconds) {
 /// Makes Ctrl-C quit the client at the end of the frame, as closing the window does. A second Ctrl-C kills
 /// the process at once.
 void QuitOnSignals(Application& application) {
-    static std::atomic<bool> told{false};
+    static std::atomic<bool> isAskedToQuit{false};
     struct sigaction action {};
-    action.sa_handler = [](int) { told = true; };
+    action.sa_handler = [](int) { isAskedToQuit = true; };
+    // SA_RESETHAND: the second signal has its default effect, which kills the process.
     action.sa_flags = SA_RESETHAND | SA_RESTART;
     for (const int signal : {SIGINT, SIGTERM}) sigaction(signal, &action, nullptr);
     application.AddStep(FrameMoment::FrameEnd, [&application] {
-        if (told) application.Quit();
+        if (isAskedToQuit) application.Quit();
     });
 }
 
@@ -78,7 +79,9 @@ void QuitOnSignals(Application& application) {
 void RunRobot(Application& application, ui::Robot& robot, bool quitAfter) {
     application.AddStep(FrameMoment::Devices, [&application, &robot, quitAfter] {
         robot.Update();
-        if (robot.Done() && (quitAfter || !robot.Failure().empty())) application.Quit();
+        if (!robot.Done()) return;
+        const bool hasFailed = !robot.Failure().empty();
+        if (quitAfter || hasFailed) application.Quit();
     });
 }
 
@@ -105,6 +108,7 @@ void Run(const Settings& settings) {
     // In a headless or scripted client, a robot takes the user's place: it agrees to the terms and signs in.
     if (settings.headless || hasScript)
         robot.emplace(hasScript ? files::Read(settings.robot) : "", DefaultRobotScript());
+    // Why the first scene couldn't be opened.
     std::string failure;
 
     Application application;
@@ -113,16 +117,21 @@ void Run(const Settings& settings) {
     if (settings.log != "always") Logger::Shared().SetFilter(Severity::Warning);
     const Engine engine(application);
     Logger::Shared().SetFilter(Severity::Log);
+
     Telvo::Zuzi::QEL::RegisterClient();
     RegisterSamples();
     if (GetBuildProfile() != BuildProfile::Desktop) SimulatedHeadset::Start(application);
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);
-    if (robot) RunRobot(application, *robot, hasScript && settings.headless && settings.seconds == 0);
+    // A headless client has no window that the user could close. So it quits after its script, unless the
+    // settings limit its time.
+    const bool quitsAfterScript = hasScript && settings.headless && settings.seconds == 0;
+    if (robot) RunRobot(application, *robot, quitsAfterScript);
     OpenScene(application, settings.scene.empty() ? "Boot" : settings.scene, failure);
     application.Run();
 
     if (!failure.empty()) throw std::runtime_error(failure);
+    // Steps of the script that are left now count as a failure.
     if (robot) robot->End();
     if (!settings.picture.empty()) render::SaveScreenshot(settings.picture);
     if (robot && !robot->Failure().empty()) throw std::runtime_error(robot->Failure());

@@ -28,15 +28,18 @@ void EffectsPage::OnStarted() {
     Logger::Shared().SetEnabled(false);
     PipelineSettings::SetCurrent(pipeline);
     CameraPipelineData::GetOrAdd(*Camera::Main()).postProcessing = true;
+
     for (MeshRenderer* thing : stage->GetComponentsBelow<MeshRenderer>()) {
         if (!thing->Mesh()) thing->SetMesh(thing->Owner().Name() == "Ball" ? shapes::Ball() : shapes::Cube());
     }
+
+    // The outline's setting is a mask with one bit. The number of the layer is the index of this bit.
     for (Renderer* part : outlined->GetComponentsBelow<Renderer>())
         part->Owner().SetLayer(std::countr_zero(outline->settings.layer.value));
     for (Renderer* box : boxes->GetComponentsBelow<Renderer>()) m_boxes.emplace_back(box);
 
     mapCamera->target = Asset<RenderTexture>::Make(640, 400);
-    map->GetComponentBelow<ui::RawImage>(true)->SetPicture(mapCamera->target);
+    map->GetComponentBelow<ui::RawImage>(/*withInactive=*/true)->SetPicture(mapCamera->target);
     for (ui::Button* button : buttons->GetComponentsBelow<ui::Button>()) {
         const std::string name = button->Owner().Name();
         button->onClick += {this, [this, name] { Press(name); }};
@@ -63,6 +66,8 @@ void EffectsPage::Press(const std::string& name) {
 
 void EffectsPage::Apply() {
     const auto isOn = [&](const char* name) { return m_on.contains(name); };
+
+    // Effects of the pipeline
     for (const std::unique_ptr<RenderFeature>& feature : pipeline->features) {
         if (buttons->Find(feature->name)) feature->active = isOn(feature->name.c_str());
         // "Copy" shows the texture that the depth effect makes, so it needs that effect too.
@@ -71,8 +76,10 @@ void EffectsPage::Apply() {
             depth->setting.CoverCamera = !isOn("Copy");
         }
     }
+
+    // Effects of components
     ProcessingManager::Instance().OpenProcessing = isOn("Bloom") || isOn("Fog");
-    outline->settings.isActive = {isOn("Outline"), true};
+    outline->settings.isActive = {.value = isOn("Outline"), .overrides = true};
     brightness->SetEnabled(isOn("Brightness"));
     const auto glow =
         std::ranges::find_if(m_on, [](const std::string& name) { return name.starts_with(GlowPrefix); });
@@ -95,15 +102,21 @@ void EffectsPage::Glow(const std::string& mode) const {
                                                    {"Hidden", Mode::HighlightHidden},
                                                    {"Both", Mode::HighlightAndSilhouette},
                                                    {"Silhouette", Mode::SilhouetteOnly}};
-    if (mode.empty()) return glowing->Off();
+    if (mode.empty()) {
+        glowing->Off();
+        return;
+    }
+
     glowing->HighlightMode = modes.at(mode);
+    // Setting any value makes a highlighter that is already on apply the new mode.
     glowing->SetHighlighterPower(glowing->HighlighterPower());
     glowing->On();
 }
 
 void EffectsPage::SetCulling(bool hides) {
     HizHardwareOcclusionCulling& culling = HizHardwareOcclusionCulling::Instance();
-    if (hides == culling.IsEnable()) return;
+    const bool isUnchanged = hides == culling.IsEnable();
+    if (isUnchanged) return;
     map->SetActive(hides);
     mapCamera->SetEnabled(hides);
     // Occlusion culling uses the depth of the previous frame. So draw every frame, even if the application
@@ -111,8 +124,10 @@ void EffectsPage::SetCulling(bool hides) {
     render::DrawEveryFrame(hides);
     if (!hides) {
         for (const auto& box : m_boxes) box->SetEnabled(true);
-        return culling.SetHizData(nullptr);
+        culling.SetHizData(nullptr);
+        return;
     }
+
     const auto data = std::make_shared<HiZdata>();
     for (const auto& box : m_boxes) {
         const Bounds bounds = box->WorldBounds();
@@ -126,9 +141,11 @@ void EffectsPage::SetCulling(bool hides) {
 void EffectsPage::OnFrame() {
     const HizHardwareOcclusionCulling& culling = HizHardwareOcclusionCulling::Instance();
     if (!culling.IsEnable() || culling.VisiableCount() == 0) return;
-    std::vector<bool> seen(m_boxes.size());
+
+    // The result lists the indices of the visible boxes.
+    std::vector<bool> isVisible(m_boxes.size());
     for (int32_t i = 0; i < culling.VisiableCount(); ++i)
-        seen.at(culling.Result().at(static_cast<size_t>(i))) = true;
-    for (size_t i = 0; i < seen.size(); ++i) m_boxes[i]->SetEnabled(seen[i]);
+        isVisible.at(culling.Result().at(static_cast<size_t>(i))) = true;
+    for (size_t i = 0; i < isVisible.size(); ++i) m_boxes[i]->SetEnabled(isVisible[i]);
     count->SetText(Format("看得见 {0} / {1}", culling.VisiableCount(), m_boxes.size()));
 }

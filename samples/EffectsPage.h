@@ -46,6 +46,7 @@ private:
     void Glow(const std::string& mode) const;
     void SetCulling(bool hides);
 
+    /// Names of the buttons whose effects are on.
     std::set<std::string> m_on;
     std::vector<engine::Ref<engine::Renderer>> m_boxes;
 };

@@ -21,8 +21,8 @@ engine::Task<> GalleryIcons::ShowIcons() {
     co_await engine::Until([atlases] { return atlases->IconAtlas && atlases->HeadIconAtlas; });
     for (Image* image : Owner().GetComponentsBelow<Image>()) {
         const std::string& name = image->Owner().Name();
-        image->SetSprite(atlases->HeadIconNameSet.contains(name) ? atlases->GetHeadIconSprite(name)
-                                                                 : atlases->GetIconSprite(name));
+        const bool isHeadIcon = atlases->HeadIconNameSet.contains(name);
+        image->SetSprite(isHeadIcon ? atlases->GetHeadIconSprite(name) : atlases->GetIconSprite(name));
     }
 }
 

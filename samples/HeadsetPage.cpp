@@ -14,8 +14,9 @@ void HeadsetPage::OnStarted() {
         if (!thing->Mesh()) thing->SetMesh(engine::shapes::Cube());
     }
     Telvo::Zuzi::QEL::UI::UIManager::Instance()->Open(view.Get());
-    touchpads->OnSkim += {this, [this](TouchPadEvent&, Teleport::GazeType hand,
-                                       TouchPadEvent::SkimDirection way) { ShowStroke(hand, way); }};
+    const auto onSkim = [this](TouchPadEvent&, Teleport::GazeType hand,
+                               TouchPadEvent::SkimDirection direction) { ShowStroke(hand, direction); };
+    touchpads->OnSkim += {this, onSkim};
 }
 
 void HeadsetPage::ShowStroke(Teleport::GazeType hand, TouchPadEvent::SkimDirection direction) {

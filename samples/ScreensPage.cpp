@@ -30,7 +30,8 @@ const char* NameOf(MediaState state) {
 
 std::string FormatTime(int milliseconds) {
     const int seconds = milliseconds / 1000;
-    return Format("{0}:{1}{2}", seconds / 60, seconds % 60 < 10 ? "0" : "", seconds % 60);
+    const char* leadingZero = seconds % 60 < 10 ? "0" : "";
+    return Format("{0}:{1}{2}", seconds / 60, leadingZero, seconds % 60);
 }
 
 }  // namespace
@@ -44,6 +45,7 @@ void PlayerPanel::OnStarted() {
     m_player->targets = targets;
     m_player->useOrbixAudio = true;
     Listen();
+
     // Make the UI images transparent until the first video frame, so that the dark background is visible.
     for (const auto& target : targets) {
         if (const auto image = target->GetComponent<ui::RawImage>())
@@ -53,52 +55,58 @@ void PlayerPanel::OnStarted() {
         const std::string name = button->Owner().Name();
         button->onClick += {this, [this, name] { Press(name); }};
     }
+    // Disable the buttons that this player doesn't support, and turn on what is on at first.
     for (const std::string& name : lacks)
         buttons->Find(name)->GetComponent<ui::Button>()->SetInteractable(false);
     for (const std::string& name : on) Switch(name, true);
-    position->onValueChanged +=
-        {this, [this](float part) {
-             const int duration = m_player->GetDuration();
-             if (duration > 0) m_player->SeekTo(static_cast<int>(part * static_cast<float>(duration)));
-         }};
+    const auto seek = [this](float part) {
+        const int duration = m_player->GetDuration();
+        if (duration > 0) m_player->SeekTo(static_cast<int>(part * static_cast<float>(duration)));
+    };
+    position->onValueChanged += {this, seek};
 }
 
 void PlayerPanel::Listen() {
-    const auto writes = [this](const char* event) {
+    // Returns a callback that shows the event's name.
+    const auto shows = [this](const char* event) {
         return Delegate<void()>(this, [this, event] { ShowEvent(event); });
     };
-    m_player->OnResize = writes("换了尺寸");
-    m_player->OnReady = writes("就绪");
-    m_player->OnEnd = writes("结束");
-    m_player->OnVideoFirstFrameReady = writes("第一帧");
-    m_player->OnVideoBuffering = writes("缓冲");
-    m_player->OnVideoBufferingEnd = writes("缓冲好了");
+    m_player->OnResize = shows("换了尺寸");
+    m_player->OnReady = shows("就绪");
+    m_player->OnEnd = shows("结束");
+    m_player->OnVideoFirstFrameReady = shows("第一帧");
+    m_player->OnVideoBuffering = shows("缓冲");
+    m_player->OnVideoBufferingEnd = shows("缓冲好了");
     m_player->OnVideoError = {this, [this](int code) { ShowEvent(Format("错误 {0}", code)); }};
     m_player->OnVideoSeiData = {
         this, [this](std::span<const uint8_t> data) { ShowEvent(Format("数据 {0}", data.size())); }};
 }
 
 void PlayerPanel::ShowEvent(const std::string& event) {
+    constexpr size_t ShownEvents = 4;
     m_events.push_back(event);
-    if (m_events.size() > 4) m_events.erase(m_events.begin());
+    if (m_events.size() > ShownEvents) m_events.erase(m_events.begin());
     events->SetText(Join(m_events, " · "));
 }
 
 void PlayerPanel::Show(const std::string& address) { m_player->Load(address); }
 
 void PlayerPanel::Press(const std::string& name) {
-    using Act = void (*)(MediaPlayer&);
-    static const std::map<std::string, Act> acts{
+    using Action = void (*)(MediaPlayer&);
+    static const std::map<std::string, Action> actions{
         {"Load", [](MediaPlayer& player) { player.Load(std::string(player.url)); }},
         {"LoadAtTen", [](MediaPlayer& player) { player.LoadWithSeek(std::string(player.url), 10000); }},
         {"Play", [](MediaPlayer& player) { player.Play(); }},
         {"Pause", [](MediaPlayer& player) { player.Pause(); }},
         {"Stop", [](MediaPlayer& player) { player.Stop(); }},
         {"UnLoad", [](MediaPlayer& player) { player.UnLoad(); }}};
-    if (const auto act = acts.find(name); act != acts.end())
-        act->second(*m_player);
-    else
+    const auto action = actions.find(name);
+    if (action != actions.end()) {
+        action->second(*m_player);
+    } else {
+        // All other buttons are switches.
         Switch(name, !m_on.contains(name));
+    }
 }
 
 void PlayerPanel::Switch(const std::string& name, bool isOn) {
@@ -118,7 +126,11 @@ void PlayerPanel::Switch(const std::string& name, bool isOn) {
         {"Exact", [](MediaPlayer& player, bool on) { player.SetAccurateSeek(on); }},
         {"Probe", [](MediaPlayer& player, bool on) { player.SetMaxProbeSize(on ? 32 << 10 : 5 << 20); }}};
     switches.at(name)(*m_player, isOn);
-    isOn ? void(m_on.insert(name)) : void(m_on.erase(name));
+    if (isOn)
+        m_on.insert(name);
+    else
+        m_on.erase(name);
+
     SceneObject& button = *buttons->Find(name);
     button.GetComponent<ui::Image>()->SetColour(ui::Theme::Current().FindColour(isOn ? "accent" : "sunken"));
     button.GetComponentBelow<ui::Label>()->SetColour(
@@ -130,9 +142,11 @@ void PlayerPanel::OnFrame() {
     state->SetText(NameOf(now));
     const int duration = m_player->GetDuration(), at = m_player->GetCurrentPosition();
     const int width = m_player->GetVideoWidth();
+
     std::string facts;
-    if (now != MediaState::NOT_READY && now != MediaState::ERROR)
-        facts = Format("{0} / {1}", FormatTime(at), duration > 0 ? FormatTime(duration) : "直播");
+    const bool hasTimes = now != MediaState::NOT_READY && now != MediaState::ERROR;
+    // A live stream has no duration.
+    if (hasTimes) facts = Format("{0} / {1}", FormatTime(at), duration > 0 ? FormatTime(duration) : "直播");
     if (width > 0) facts += Format("   {0} × {1}", width, m_player->GetVideoHeight());
     time->SetText(facts);
     position->SetValueWithoutNotify(duration > 0 ? static_cast<float>(at) / static_cast<float>(duration) : 0);
@@ -143,19 +157,26 @@ void PlayerPanel::OnFrame() {
 void ScreensPage::OnCreated() {
     // Turn logging off. Usually the client's start-up does that, but this scene opens without the start-up.
     Logger::Shared().SetEnabled(false);
+    // For the same reason, the service that creates the players may be missing.
     std::shared_ptr<Media::Protocol::IMediaPlayerManager> manager;
-    if (!ServiceManager::TryGet(manager)) ServiceManager::RegisterServiceByAssembly(Media::MediaServices());
+    const bool isRegistered = ServiceManager::TryGet(manager);
+    if (!isRegistered) ServiceManager::RegisterServiceByAssembly(Media::MediaServices());
+
     for (Renderer* thing : stage->GetComponentsBelow<Renderer>()) {
         const std::string& name = thing->Owner().Name();
-        thing->SetMesh(name == "Picture" ? shapes::Square()
-                       : name == "Cone"  ? shapes::Ball()
-                                         : shapes::Cube());
-        if (name == "Picture") thing->OwnMaterial()->SetMainTexture(nullptr);
+        if (name == "Picture") {
+            thing->SetMesh(shapes::Square());
+            thing->OwnMaterial()->SetMainTexture(nullptr);
+        } else if (name == "Cone") {
+            thing->SetMesh(shapes::Ball());
+        } else {
+            thing->SetMesh(shapes::Cube());
+        }
     }
 }
 
 void ScreensPage::Show(const std::string& film) {
-    const bool served = film.starts_with('/');
-    const std::string address = served ? Telvo::Zuzi::QEL::Deployment::Read().webHost + film : film;
+    const bool isOnServer = film.starts_with('/');
+    const std::string address = isOnServer ? Telvo::Zuzi::QEL::Deployment::Read().webHost + film : film;
     for (const auto& panel : panels) panel->Show(address);
 }

@@ -41,7 +41,9 @@ private:
     void ShowEvent(const std::string& event);
 
     engine::Ref<MediaPlayer> m_player;
+    /// Names of the switches that are on.
     std::set<std::string> m_on;
+    /// The latest events, oldest first.
     std::vector<std::string> m_events;
 };
 

@@ -30,5 +30,6 @@ public:
                          (chooser, entries, environments, pictures, film, frame, written, folder), (), ())
 
 private:
+    /// Number of written video frames that the page shows.
     int32_t m_written = 0;
 };

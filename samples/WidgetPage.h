@@ -48,7 +48,9 @@ public:
 private:
     void ShowEvent(const std::string& event);
 
+    /// Number of messages that the user has sent.
     size_t m_sent = 0;
+    /// The latest events of the slider, oldest first.
     std::vector<std::string> m_events;
 };
 

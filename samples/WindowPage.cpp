@@ -28,9 +28,9 @@ void WindowPage::OnStarted() {
 }
 
 void WindowPage::OnFrame() {
-    const bool covered = App::IsVR() && UIManager::Instance()->GetUIWindowCount() > 0;
-    Owner().Find("Page")->SetActive(!covered);
-    GetComponent<engine::ui::Image>()->SetEnabled(!covered);
+    const bool isHidden = App::IsVR() && UIManager::Instance()->GetUIWindowCount() > 0;
+    Owner().Find("Page")->SetActive(!isHidden);
+    GetComponent<engine::ui::Image>()->SetEnabled(!isHidden);
 }
 
 void WindowPage::OpenPath(const std::string& key) { Utils::OpenWindow(key, {}, true); }
@@ -38,13 +38,13 @@ void WindowPage::OpenPath(const std::string& key) { Utils::OpenWindow(key, {}, t
 // --- Dialogs
 
 void WindowPage::OpenDialog(const std::string& kind) {
-    LoadTemplate("mobile/UI/ServiceRetaining.prefab",
-                 {this, [this, kind](const engine::Asset<engine::Template>& source) {
-                      if (!source) return;
-                      SceneObject* object = engine::Instantiate(source->Root());
-                      UIManager::Instance()->Open(object);
-                      Fill(*object->GetComponent<CommonRemindWindow>(), kind);
-                  }});
+    const auto onLoaded = [this, kind](const engine::Asset<engine::Template>& source) {
+        if (!source) return;
+        SceneObject* object = engine::Instantiate(source->Root());
+        UIManager::Instance()->Open(object);
+        Fill(*object->GetComponent<CommonRemindWindow>(), kind);
+    };
+    LoadTemplate("mobile/UI/ServiceRetaining.prefab", {this, onLoaded});
 }
 
 void WindowPage::Fill(CommonRemindWindow& dialog, const std::string& kind) {
@@ -67,11 +67,14 @@ void WindowPage::Fill(CommonRemindWindow& dialog, const std::string& kind) {
           "同意"}}};
     const Content& content = contents.at(kind);
     dialog.Init(content.title, content.message, content.type, content.cancel, content.confirm);
-    dialog.remainTimeTxt->Owner().SetActive(kind == "time");
-    if (kind == "time") dialog.SetTimer(3725);
+    const bool hasTimer = kind == "time";
+    dialog.remainTimeTxt->Owner().SetActive(hasTimer);
+    constexpr int Seconds = 3725;
+    if (hasTimer) dialog.SetTimer(Seconds);
 
     const engine::Ref<SceneObject> object = &dialog.Owner();
     const auto close = [object](const std::string& answer) {
+        // The dialog may have been closed already.
         if (!object) return;
         UIManager::Instance()->Close(object.Get());
         object->Destroy();
@@ -103,7 +106,8 @@ void WindowPage::ShowTips(const std::string& kind) {
 // --- Views that cover each other
 
 void WindowPage::OpenSample(const std::string& kind) {
-    const auto& source = kind == "window" ? window : kind == "panel" ? panel : floating;
+    const bool isWindow = kind == "window", isPanel = kind == "panel";
+    const auto& source = isWindow ? window : isPanel ? panel : floating;
     SceneObject* object = engine::Instantiate(*source);
     object->SetName(source->Name());
     object->SetActive(true);
@@ -112,11 +116,12 @@ void WindowPage::OpenSample(const std::string& kind) {
         engine::Format("{0} {1}", source->Name(), m_samples));
     engine::RectangleTransform& place = *engine::RectangleTransform::Of(*object);
     // Show two panels side by side. Offset each second window a little from the one that it covers.
-    const engine::Vector2 step = kind == "panel" ? engine::Vector2{724, 0} : engine::Vector2{48, -48};
-    if (kind != "floating")
+    const engine::Vector2 step = isPanel ? engine::Vector2{724, 0} : engine::Vector2{48, -48};
+    const bool isFloating = kind == "floating";
+    if (!isFloating)
         place.SetAnchoredPosition(place.AnchoredPosition() + step * static_cast<float>((m_samples - 1) % 2));
     // A headset's view is narrower, so move panels and floating views to the left.
-    if (App::IsVR() && kind != "window")
+    if (App::IsVR() && !isWindow)
         place.SetAnchoredPosition(place.AnchoredPosition() - engine::Vector2{338, 0});
     UIManager::Instance()->Open(object);
 }

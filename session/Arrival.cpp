@@ -41,34 +41,40 @@ using Status = Message::SceneLoadingStatus;
 
 namespace {
 
-/// Title and text of a dialog.
-using Words = std::pair<std::string, std::string>;
+struct DialogTexts {
+    std::string title, text;
+};
 
 /// Returns the title and text of the dialog with this name, from the language table.
-Words TextsForKey(const std::string& name) {
+DialogTexts TextsForKey(const std::string& name) {
     return {Localization::Get(name), Localization::Get(name + "_text")};
 }
 
-/// Thrown when a space can't be opened. what() is for the log, `words` for the user.
+/// Thrown when a space can't be opened. what() is for the log, `texts` for the user.
 struct EntryError : std::runtime_error {
-    EntryError(const std::string& error, Words words) : std::runtime_error(error), words(std::move(words)) {}
-    Words words;
+    EntryError(const std::string& error, DialogTexts texts)
+        : std::runtime_error(error), texts(std::move(texts)) {}
+    DialogTexts texts;
 };
 
-/// Returns the dialog that tells the user why a scene switch has failed. `complete`: whether the space was
-/// downloaded completely. `isOwn`: whether the scene is part of the client's own content.
-Words TextsForError(const std::string& error, bool complete, bool isOwn) {
-    const auto has = [&](const char* sign) { return error.find(sign) != error.npos; };
-    if (has("Disk full") || has("Sharing violation")) return {FullDisk::Title, FullDisk::NoDownload};
+/// Returns the dialog that tells the user why a scene switch has failed. `isDownloaded`: whether the space
+/// was downloaded completely. `isOwn`: whether the scene is part of the client's own content.
+DialogTexts TextsForError(const std::string& error, bool isDownloaded, bool isOwn) {
+    const auto contains = [&](const char* part) { return error.find(part) != error.npos; };
+    if (contains("Disk full") || contains("Sharing violation"))
+        return {FullDisk::Title, FullDisk::NoDownload};
     if (error == CheckTimeout::Message) return TextsForKey("space_is_slow");
-    if (!complete) return TextsForKey(has("status 404") ? "space_is_missing" : "space_is_far");
-    if (has("made for")) return TextsForKey("space_needs_update");
+    if (!isDownloaded) return TextsForKey(contains("status 404") ? "space_is_missing" : "space_is_far");
+    // The space's module was made for another version of the client.
+    if (contains("made for")) return TextsForKey("space_needs_update");
     if (!isOwn) return TextsForKey("space_is_damaged");
+
     // If the client's own content is damaged, ask the user to restart the client: the content is only
     // repaired at the start.
-    const std::string own = ServiceManager::Get<IInternalAssetsManager>()->ResourceDir();
-    const bool isWhole = !HotfixUpdate::IsUnfinished(*AssetsFactory::CreateAssets(own, true));
-    return TextsForKey(isWhole && has("No catalog has") ? "space_is_missing" : "client_is_damaged");
+    const std::string folder = ServiceManager::Get<IInternalAssetsManager>()->ResourceDir();
+    const bool isContentComplete = !HotfixUpdate::IsUnfinished(*AssetsFactory::CreateAssets(folder, true));
+    const bool isSceneMissing = isContentComplete && contains("No catalog has");
+    return TextsForKey(isSceneMissing ? "space_is_missing" : "client_is_damaged");
 }
 
 }  // namespace
@@ -95,33 +101,41 @@ engine::Task<> Session::EnterSpace() {
     data.curWorldId = manager.CurrentWorld ? manager.CurrentWorld->Id : 0;
     data.curSpaceId = manager.CurrentSpace ? manager.CurrentSpace->Id : 0;
 
+    // Whether the user has given up this space, and wants to go back to the previous one.
     bool goesBack = false;
     while (true) {
-        Words words = TextsForKey(goesBack ? "world_is_far" : "space_is_closed");
+        // The dialog for errors that have no texts of their own.
+        DialogTexts dialog = TextsForKey(goesBack ? "world_is_far" : "space_is_closed");
         try {
-            engine::Task<> way = goesBack ? EnterPreviousSpace() : LoadSpace();
-            co_await std::move(way);
+            engine::Task<> entry = goesBack ? EnterPreviousSpace() : LoadSpace();
+            co_await std::move(entry);
             co_return;
         } catch (const std::exception& error) {
             engine::LogException("Can't enter the space", error);
-            if (const auto* entryError = dynamic_cast<const EntryError*>(&error)) words = entryError->words;
+            if (const auto* entryError = dynamic_cast<const EntryError*>(&error)) dialog = entryError->texts;
         }
+
+        // Let the user choose between another try and a way out: back to the previous space or, if there is
+        // none or it has failed too, out of the application.
         const bool canGoBack = !goesBack && PreviousSpace() != 0;
-        const std::string leave = canGoBack ? Localization::Get("back_to_square")
-                                            : Lang::Instance().FormatString("settings_exitApplication");
-        engine::Task<bool> question = m_screen->AskToTryAgain(words.first, words.second, leave);
-        const bool again = co_await std::move(question);
-        if (again) continue;
-        if (!canGoBack) co_return Telvo::APPFramework::Native::DeviceInterface::Instance()->ExitApp();
+        const std::string leaveButton = canGoBack ? Localization::Get("back_to_square")
+                                                  : Lang::Instance().FormatString("settings_exitApplication");
+        engine::Task<bool> question = m_screen->AskToTryAgain(dialog.title, dialog.text, leaveButton);
+        const bool triesAgain = co_await std::move(question);
+        if (triesAgain) continue;
+        if (!canGoBack) {
+            Telvo::APPFramework::Native::DeviceInterface::Instance()->ExitApp();
+            co_return;
+        }
         goesBack = true;
     }
 }
 
 uint64_t Session::PreviousSpace() const {
-    const uint64_t here = GlobalData::Instance().curSpaceId;
-    // Skip the space that is being entered. After a lost connection, `m_standsIn` is that same space.
-    for (const uint64_t space : {m_standsIn, m_first}) {
-        if (space != 0 && space != here) return space;
+    const uint64_t enteredSpace = GlobalData::Instance().curSpaceId;
+    // Skip the space that is being entered. After a lost connection, `m_playerSpace` is that same space.
+    for (const uint64_t space : {m_playerSpace, m_firstSpace}) {
+        if (space != 0 && space != enteredSpace) return space;
     }
     return 0;
 }
@@ -129,8 +143,10 @@ uint64_t Session::PreviousSpace() const {
 engine::Task<> Session::EnterPreviousSpace() {
     // If the server lets the player in, it sends an event. Its handler stops the task that is waiting here,
     // and starts a new EnterSpace().
-    co_await SendRequest("EnterScene",
-                         [this](auto answer) { Manager().EnterScene(m_world, PreviousSpace(), 0, answer); });
+    const auto enterSpace = [this](auto answer) {
+        Manager().EnterScene(m_world, PreviousSpace(), /*zoneId=*/0, answer);
+    };
+    co_await SendRequest("EnterScene", enterSpace);
 }
 
 engine::Task<> Session::LoadSpace() {
@@ -138,16 +154,20 @@ engine::Task<> Session::LoadSpace() {
     m_objectsLoaded = {};
     co_await OpenScene();
 
+    // Add what the scene doesn't contain.
     co_await LoadNpcTemplates();
     // Load teleport targets only for the client's own scenes: scenes from packages contain their own.
     if (App::IsVR() && GlobalData::Instance().worldSpaceInfo->resourceDir.empty())
         co_await LoadTeleportTargets();
     Lamp::AddToStreetLamps();
     co_await MakeOwnPlayer(Telvo::APPFramework::InputSDK::Player::Instance()->Owner());
+
+    // From now on, other players appear, and the user can talk to them.
     Manager().SetCurrentState(NetworkManager::State::EnterSpace);
-    GlobalData::SendCoreEvent(Event::EnterSpace, {}, true);
+    GlobalData::SendCoreEvent(Event::EnterSpace, {}, /*global=*/true);
     UserPart<VoiceBar>().JoinVoiceRoom();
     Manager().SendUserActiveReq(nullptr);
+
     // Maximum time for each of the next two waits, in seconds: for the objects that the server describes for
     // this space, and for the local player's clothes.
     constexpr double Patience = 4;
@@ -156,55 +176,66 @@ engine::Task<> Session::LoadSpace() {
     // Wait longer for the audience. It appears over many frames, which are slow without a graphics card.
     constexpr double MostPatience = 10;
     co_await engine::UntilOrTimeout(MostPatience, &IsAudienceComplete);
+
     m_screen->Close();
 }
 
 engine::Task<> Session::OpenScene() {
     const std::string scene = GlobalData::Instance().worldSpaceInfo->resourceName;
+    // The folder of the space's package; empty for scenes of the client's own content.
     const std::string package = GlobalData::Instance().worldSpaceInfo->resourceDir;
+    const bool isOwn = package.empty();
     std::shared_ptr<IAssetsManager> manager = ServiceManager::Get<IAssetsManager>();
-    if (package.empty()) manager = ServiceManager::Get<IInternalAssetsManager>();
+    if (isOwn) manager = ServiceManager::Get<IInternalAssetsManager>();
 
-    struct Way {
-        bool complete = true;
+    struct Result {
+        bool isDownloaded = true;
         /// Error message of the scene switch; empty after a success, and std::nullopt if the switch has been
         /// cancelled.
         std::optional<std::string> error;
     };
-    const auto way = std::make_shared<Way>();
-    const auto tell = [screen = m_screen](Status status) {
-        return [=](float progress) { screen->PostProgress(status, progress); };
+    const auto result = std::make_shared<Result>();
+
+    // Callbacks of the scene switch, in the order in which it calls them.
+    const auto screen = m_screen;
+    const auto onBeforeDownload = [screen] { screen->PostProgress(Status::BeginDownload, 0); };
+    const auto onDownloading = [screen](float progress) {
+        screen->PostProgress(Status::DownloadProgressing, progress);
     };
-    const auto begin = [tell](Status status) { return [=] { tell(status)(0); }; };
-    const auto onDownloaded = [way, tell](const std::string& error) {
-        way->complete = error.empty();
-        if (error.empty()) tell(Status::EndDownload)(1);
+    const auto onDownloaded = [result, screen](const std::string& error) {
+        result->isDownloaded = error.empty();
+        if (error.empty()) screen->PostProgress(Status::EndDownload, 1);
     };
+    const auto onBeforeLoad = [screen] { screen->PostProgress(Status::BeginLoad, 0); };
     const auto onLoading = [volumes = engine::Ref(&*GetComponent<Volumes>())](float progress) {
+        // The new scene is about to open. Mute it while it's behind the loading screen.
         if (progress == 1) volumes->Silence();
     };
-    const auto onLoaded = [way, tell](const std::string& error) {
-        way->error = error;
-        if (error.empty()) tell(Status::EndLoad)(1);
+    const auto onLoaded = [result, screen](const std::string& error) {
+        result->error = error;
+        if (error.empty()) screen->PostProgress(Status::EndLoad, 1);
     };
-    // For scenes of the client's own content, `package` is empty. No package is the current one then, so the
-    // next space's package is checked for updates even if the client has already used it.
+
+    // For a scene of the client's own content, `package` is empty, and this switch leaves no package as the
+    // current one. So the next switch to a package looks for updates, even if the client has already used it.
     engine::Task<> change = SceneManager::SwitchSceneByName(
-        manager, AssetsFactory::CreateAssets(package, false), scene, "", begin(Status::BeginDownload),
-        tell(Status::DownloadProgressing), onDownloaded, begin(Status::BeginLoad), onLoading, onLoaded);
+        manager, AssetsFactory::CreateAssets(package, false), scene, /*extend=*/"", onBeforeDownload,
+        onDownloading, onDownloaded, onBeforeLoad, onLoading, onLoaded);
     co_await std::move(change);
-    if (!way->error) throw std::runtime_error("The scene switch was cancelled");
-    if (!way->error->empty())
-        throw EntryError((package.empty() ? scene : package) + ": " + *way->error,
-                         TextsForError(*way->error, way->complete, package.empty()));
-    Telvo::Zuzi::QEL::MetaEntrance::ScenePreload::End(package.empty() ? scene : "");
+
+    if (!result->error) throw std::runtime_error("The scene switch was cancelled");
+    if (!result->error->empty())
+        throw EntryError((isOwn ? scene : package) + ": " + *result->error,
+                         TextsForError(*result->error, result->isDownloaded, isOwn));
+    Telvo::Zuzi::QEL::MetaEntrance::ScenePreload::End(isOwn ? scene : "");
 }
 
 engine::Task<> Session::LoadNpcTemplates() {
     static constexpr struct {
         PoolKey key;
         const char* prefab;
-    } Npcs[] = {{{1, 0}, "mobile/Npc/Guide.prefab"}, {{1, 1}, "mobile/Npc/GuideEvening.prefab"}};
+    } Npcs[] = {{{.staticID = 1, .skinID = 0}, "mobile/Npc/Guide.prefab"},
+                {{.staticID = 1, .skinID = 1}, "mobile/Npc/GuideEvening.prefab"}};
     for (const auto& [key, prefab] : Npcs) {
         const auto load =
             ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(prefab);
@@ -224,31 +255,35 @@ engine::Task<> Session::LoadTeleportTargets() {
 }
 
 engine::Task<> Session::MakeOwnPlayer(engine::SceneObject& rig) {
+    const uint64_t space = GlobalData::Instance().curSpaceId;
+    const bool isBackAfterDisconnect = m_wasDisconnected && m_playerSpace == space;
+    m_playerSpace = space;
+    m_wasDisconnected = false;
     // If the player comes back to the same space after a lost connection, leave them where they are. The
     // client sends their position to the server.
-    const uint64_t space = GlobalData::Instance().curSpaceId;
-    const bool returns = std::exchange(m_standsIn, space) == space && m_lost;
-    m_lost = false;
-    if (!returns) {
+    if (!isBackAfterDisconnect) {
         rig.Transform().SetPosition(Manager().InitPosition);
         rig.Transform().SetRotation(Manager().InitRotation.value_or(engine::Quaternion()));
     }
+
     // Disable the scene's own cameras. They are only for viewing the scene without a player. The user looks
     // through the local player's camera, which belongs to `rig`.
     for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
         if (!camera->target && !camera->Owner().IsWithin(rig)) camera->SetEnabled(false);
     }
     GetComponent<Controls>()->Show();
-    const auto& me = GlobalData::Instance().Me;
+
     // Keep the existing player if the server still updates its `playerInfo`. After a new login, the server
     // updates a new PlayerInfo instead.
-    if (me && me->playerInfo == NetworkManager::InitRole()) co_return;
+    const auto& me = GlobalData::Instance().Me;
+    const bool isPlayerCurrent = me && me->playerInfo == NetworkManager::InitRole();
+    if (isPlayerCurrent) co_return;
 
-    const engine::AwaitableCallback<> there;
-    Manager().CreatePlayer(&rig, there);
+    const engine::AwaitableCallback<> onCreated;
+    Manager().CreatePlayer(&rig, onCreated);
     // Maximum time to wait for the avatar, in seconds. After that, the player enters the space without it.
     constexpr double Limit = 15;
-    co_await there.WithTimeout(Limit);
+    co_await onCreated.WithTimeout(Limit);
 }
 
 engine::Task<> Session::SyncMoves() {
@@ -258,6 +293,7 @@ engine::Task<> Session::SyncMoves() {
     co_await engine::Seconds(Moment);
     const auto& me = GlobalData::Instance().Me;
     if (!me || m_loading.Running()) co_return;
+
     me->SendStartMove(me->CurrentPosition, EWalkAction::None);
     // End the other players' jumps: the server sends their positions again, but not that they have landed.
     for (const auto& player : NetworkSetting::Instance()->GetAllPlayer()) {

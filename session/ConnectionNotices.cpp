@@ -14,6 +14,13 @@ using namespace Telvo::Zuzi::QEL;
 using MetaCore::Lang;
 using Event = MetaCore::Message::CoreEventType;
 
+namespace {
+
+/// For Question::Ask(): the dialog only has the button that confirms.
+constexpr const char* NoCancelButton = "";
+
+}  // namespace
+
 std::string ConnectionNotices::RefusalText(const std::string& failure) {
     engine::JsonData facts;
     try {
@@ -23,6 +30,7 @@ std::string ConnectionNotices::RefusalText(const std::string& failure) {
         return failure;
     }
     const int32_t code = facts.GetValue("detailErrorCode", 0);
+    // Without an error code, it isn't the server that has refused the login: it couldn't be reached.
     if (code == 0) return "";
     return Lang::Instance().FormatErrorString(MetaCore::ToString(MetaCore::NetworkErrorCode{code}),
                                               "Login_CommonError");
@@ -30,43 +38,56 @@ std::string ConnectionNotices::RefusalText(const std::string& failure) {
 
 void ConnectionNotices::OnCreated() {
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,
-                                        {this, &ConnectionNotices::OnCoreEvent}, true);
+                                        {this, &ConnectionNotices::OnCoreEvent}, /*immediate=*/true);
 }
 
 void ConnectionNotices::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
-    // Show the notice only if the user is signed in. After a sign-out, the connection doesn't matter to them.
-    if (event->type == Event::Reconnecting)
-        return SetConnectionLost(MetaCore::GlobalData::Instance().IsLogin());
-    if (event->type == Event::ReconnectSussess) return SetConnectionLost(false);
-    if (event->type == Event::Logout || event->type == Event::QueueProgress)
-        HideLostNotice();
-    else if (event->type == Event::LoginSuccessed)
+    if (event->type == Event::Reconnecting) {
+        // Show the notice only if the user is signed in. After a sign-out, the connection doesn't matter to
+        // them.
+        SetConnectionLost(MetaCore::GlobalData::Instance().IsLogin());
+    } else if (event->type == Event::ReconnectSussess) {
         SetConnectionLost(false);
-    else
-        return;
-    m_question.Close();
+    } else if (event->type == Event::LoginSuccessed) {
+        SetConnectionLost(false);
+        m_question.Close();
+    } else if (event->type == Event::Logout || event->type == Event::QueueProgress) {
+        // Hide the notice without the toast that the connection is back.
+        HideLostNotice();
+        m_question.Close();
+    }
 }
 
 void ConnectionNotices::SetConnectionLost(bool lost) {
-    if (lost == m_lost) return;
-    if (lost) return ShowLostNotice();
-    HideLostNotice();
-    UI::Utils::ShowTips("line_back");
+    if (lost == m_isConnectionLost) return;
+    if (lost) {
+        ShowLostNotice();
+    } else {
+        HideLostNotice();
+        UI::Utils::ShowTips("line_back");
+    }
 }
 
 void ConnectionNotices::ShowLostNotice() {
-    m_lost = true;
-    const auto keep = [this](engine::SceneObject& notice) {
-        if (!m_lost || m_notice) return notice.Destroy();
+    m_isConnectionLost = true;
+    const auto onLoaded = [this](engine::SceneObject& notice) {
+        // While the notice was loading, the connection may have come back. If it was then lost again, there
+        // may already be another notice.
+        const bool isNeeded = m_isConnectionLost && !m_notice;
+        if (!isNeeded) {
+            notice.Destroy();
+            return;
+        }
         notice.Find("Text")->GetComponent<engine::ui::TextGraphic>()->SetText(
             MetaCore::Localization::Get("line_lost"));
         m_notice = &notice;
     };
-    UI::TipsManager::Instance().ShowCustomTips("UI/LineLost.prefab", false, {this, keep});
+    UI::TipsManager::Instance().ShowCustomTips("UI/LineLost.prefab", /*isAutoDestroy=*/false,
+                                               {this, onLoaded});
 }
 
 void ConnectionNotices::HideLostNotice() {
-    m_lost = false;
+    m_isConnectionLost = false;
     if (m_notice) m_notice->Destroy();
 }
 
@@ -74,16 +95,16 @@ void ConnectionNotices::HideLostNotice() {
 
 void ConnectionNotices::OfferToSignInAgain(Action comeBack) {
     HideLostNotice();
+    const auto onAnswer = [comeBack = std::move(comeBack)](bool) { comeBack(); };
     m_question.Ask(Lang::Instance().FormatString("warm_prompt"),
-                   Lang::Instance().FormatString("replacelogout_exception"), "",
-                   MetaCore::Localization::Get("come_back"),
-                   [comeBack = std::move(comeBack)](bool) { comeBack(); });
+                   Lang::Instance().FormatString("replacelogout_exception"), NoCancelButton,
+                   MetaCore::Localization::Get("come_back"), onAnswer);
 }
 
 void ConnectionNotices::OfferToTryAgain(const std::string& refusal, Action tryAgain) {
-    m_question.Ask(Lang::Instance().FormatString("error_prompt"), refusal, "",
-                   Lang::Instance().FormatString("retry"),
-                   [tryAgain = std::move(tryAgain)](bool) { tryAgain(); });
+    const auto onAnswer = [tryAgain = std::move(tryAgain)](bool) { tryAgain(); };
+    m_question.Ask(Lang::Instance().FormatString("error_prompt"), refusal, NoCancelButton,
+                   Lang::Instance().FormatString("retry"), onAnswer);
 }
 
 }  // namespace Hotfix

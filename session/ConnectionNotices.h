@@ -20,10 +20,11 @@ public:
     static std::string RefusalText(const std::string& failure);
 
     /// Returns whether the notice about a lost connection is shown.
-    bool ShowsConnectionLost() const { return m_lost; }
+    bool ShowsConnectionLost() const { return m_isConnectionLost; }
 
     /// Tells the user that the account has signed in elsewhere. Calls `comeBack` if they want to go on here.
     void OfferToSignInAgain(Action comeBack);
+    /// Shows `refusal`, the server's reason for refusing a login. Calls `tryAgain` when the user wants that.
     void OfferToTryAgain(const std::string& refusal, Action tryAgain);
 
     void OnCreated() override;
@@ -38,7 +39,8 @@ private:
     void ShowLostNotice();
     void HideLostNotice();
 
-    bool m_lost = false;
+    /// Whether to show the notice about the lost connection. It may still be loading.
+    bool m_isConnectionLost = false;
     engine::Ref<engine::SceneObject> m_notice;
     Telvo::Vask::Internal::UI::Question m_question;
 };

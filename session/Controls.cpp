@@ -24,30 +24,31 @@ using Topics = PlayerControlMessages;
 namespace {
 
 /// Offset of the camera from the head, in metres along the camera's own axes. Far enough to show the feet.
-constexpr engine::Vector3 Behind{0, 0.35f, -3.6f};
-/// Pitch of the camera, in degrees; positive is down. `Down`: when the player arrives. `Up`: the limit for
-/// looking upwards; beyond it, the camera would be below the floor.
-constexpr float Down = 12, Up = -25;
+constexpr engine::Vector3 CameraOffset{0, 0.35f, -3.6f};
+/// Pitch of the camera, in degrees; positive is down. `ArrivalPitch`: when the player arrives. `UpwardLimit`:
+/// the limit for looking upwards; beyond it, the camera would be below the floor.
+constexpr float ArrivalPitch = 12, UpwardLimit = -25;
+
 engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
 
 }  // namespace
 
 void Controls::OnCreated() {
-    Bus().Subscribe(Topics::ThirdCameraHidePlayer, {this, [this] { ShowOwnFigure(false); }}, true);
-    Bus().Subscribe(Topics::ThirdCameraShowPlayer, {this, [this] { ShowOwnFigure(true); }}, true);
-    Bus().Subscribe(GuideMessages::BeginnerGuideShowMainUI,
-                    {this,
-                     [this](bool shown) {
-                         m_wanted = shown;
-                         UpdateButtons();
-                     }},
-                    true);
+    const auto onHidePlayer = [this] { ShowOwnFigure(false); };
+    const auto onShowPlayer = [this] { ShowOwnFigure(true); };
+    const auto onShowMainUI = [this](bool shown) {
+        m_showsMainUI = shown;
+        UpdateButtons();
+    };
+    Bus().Subscribe(Topics::ThirdCameraHidePlayer, {this, onHidePlayer}, /*immediate=*/true);
+    Bus().Subscribe(Topics::ThirdCameraShowPlayer, {this, onShowPlayer}, /*immediate=*/true);
+    Bus().Subscribe(GuideMessages::BeginnerGuideShowMainUI, {this, onShowMainUI}, /*immediate=*/true);
 }
 
 void Controls::Disable() { Enable(false); }
 
 void Controls::Enable(bool enabled) {
-    m_enabled = enabled;
+    m_canWalk = enabled;
     if (const auto walk = Player::Instance()->GetComponent<PlayerJoystickController>())
         walk->SetEnabled(enabled);
     UpdateButtons();
@@ -55,12 +56,14 @@ void Controls::Enable(bool enabled) {
 
 void Controls::Show() {
     Enable(true);
+
+    // In a headset, there is no third-person camera. The user needs no buttons there either.
     const auto view = Player::Instance()->GetComponent<PlayerThirdCamera>();
     if (!view) return;
     view->ResetPerspective();
-    view->rotationX = Down;
-    view->SetRotationXMinLimit(Up);
-    Bus().Post(Topics::SetPlayerCameraOffset, Behind);
+    view->rotationX = ArrivalPitch;
+    view->SetRotationXMinLimit(UpwardLimit);
+    Bus().Post(Topics::SetPlayerCameraOffset, CameraOffset);
     if (!m_buttons) StartTask(CreateButtons());
 }
 
@@ -68,31 +71,40 @@ engine::Task<> Controls::CreateButtons() {
     const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(
         "mobile/UI/Controls.prefab");
     co_await load;
+    // If Show() was called again during the load, another task may have created the buttons.
     if (!load->Result() || m_buttons) co_return;
+
     SceneObject* buttons = engine::Instantiate(load->Result()->Root());
     buttons->SurviveSceneLoads();
     m_buttons = buttons;
-    SceneObject &joystick = *buttons->Find("Joystick"), &jump = *buttons->Find("Jump");
+    SceneObject& joystick = *buttons->Find("Joystick");
+    SceneObject& jump = *buttons->Find("Jump");
     UpdateButtons();
-    if (const auto walk = Player::Instance()->GetComponent<PlayerJoystickController>(); walk && !App::IsPC())
-        walk->moveJoystick = joystick.GetComponent<AbstractJoystick>();
+
+    const auto walk = Player::Instance()->GetComponent<PlayerJoystickController>();
+    if (walk && !App::IsPC()) walk->moveJoystick = joystick.GetComponent<AbstractJoystick>();
+
     // Jump when the button is pressed, not when it's released, so that the player reacts at once.
-    jump.GetComponent<engine::ui::PressTrigger>()->onDown +=
-        {&jump, [](engine::ui::PointerData&) { Bus().Post(Topics::PlayerJump); }};
+    const auto onJumpPressed = [](engine::ui::PointerData&) { Bus().Post(Topics::PlayerJump); };
+    jump.GetComponent<engine::ui::PressTrigger>()->onDown += {&jump, onJumpPressed};
 }
 
 void Controls::UpdateButtons() {
     if (!m_buttons) return;
-    const bool shown = m_wanted && m_enabled && !App::IsPC();
+    const bool shown = m_showsMainUI && m_canWalk && !App::IsPC();
     for (const char* button : {"Joystick", "Jump"}) m_buttons->Find(button)->SetActive(shown);
 }
 
 void Controls::ShowOwnFigure(bool shown) {
     const auto view = Player::Instance()->GetComponent<PlayerThirdCamera>();
     if (!view || !view->thirdCamera) return;
-    const uint32_t figure = engine::layers::Mask("SelfPlayer");
-    uint32_t& mask = view->thirdCamera->cullingMask;
-    mask = shown ? mask | figure : mask & ~figure;
+    // The figure is on a layer of its own, which the camera can leave out.
+    const uint32_t figureLayer = engine::layers::Mask("SelfPlayer");
+    uint32_t& visibleLayers = view->thirdCamera->cullingMask;
+    if (shown)
+        visibleLayers |= figureLayer;
+    else
+        visibleLayers &= ~figureLayer;
 }
 
 }  // namespace Hotfix

@@ -31,9 +31,9 @@ private:
     void ShowOwnFigure(bool shown);
 
     engine::Ref<engine::SceneObject> m_buttons;
-    /// The buttons are visible only if both are true. `m_wanted` is false while the guide for new users shows
-    /// a joystick of its own, `m_enabled` while the user isn't allowed to walk.
-    bool m_wanted = true, m_enabled = true;
+    /// The buttons are visible only if both are true. `m_showsMainUI` is false while the guide for new users
+    /// shows a joystick of its own, `m_canWalk` while the user isn't allowed to walk.
+    bool m_showsMainUI = true, m_canWalk = true;
 };
 
 }  // namespace Hotfix

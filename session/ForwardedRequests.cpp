@@ -12,10 +12,10 @@ using Topic = Message::Type;
 
 void Session::ForwardRequests() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topic::MovePlayer, {this, &Session::OnMovePlayer}, true);
-    bus.Subscribe(Topic::SyncPlayerPose, {this, &Session::OnSyncPlayerPose}, true);
-    bus.Subscribe(Topic::SyncObject, {this, &Session::OnSyncObject}, true);
-    bus.Subscribe(Topic::DestroyObject, {this, &Session::OnDestroyObject}, true);
+    bus.Subscribe(Topic::MovePlayer, {this, &Session::OnMovePlayer}, /*immediate=*/true);
+    bus.Subscribe(Topic::SyncPlayerPose, {this, &Session::OnSyncPlayerPose}, /*immediate=*/true);
+    bus.Subscribe(Topic::SyncObject, {this, &Session::OnSyncObject}, /*immediate=*/true);
+    bus.Subscribe(Topic::DestroyObject, {this, &Session::OnDestroyObject}, /*immediate=*/true);
 }
 
 void Session::OnMovePlayer(const std::shared_ptr<Message::MovePlayer>& move) {
@@ -28,14 +28,16 @@ void Session::OnMovePlayer(const std::shared_ptr<Message::MovePlayer>& move) {
 }
 
 void Session::OnSyncPlayerPose(const std::shared_ptr<Message::SyncPlayerPose>& pose) {
-    const auto &at = pose->position, &turned = pose->direction;
-    NetworkManager::Instance()->SendPoseChange(pose->playerId, pose->partId, at.x, at.y, at.z, turned.x,
-                                               turned.y, turned.z);
+    const auto& position = pose->position;
+    const auto& direction = pose->direction;
+    NetworkManager::Instance()->SendPoseChange(pose->playerId, pose->partId, position.x, position.y,
+                                               position.z, direction.x, direction.y, direction.z);
 }
 
 void Session::OnSyncObject(const std::shared_ptr<Message::SyncObject>& order) {
     NetworkManager& manager = *NetworkManager::Instance();
     const std::string cmd = order->cmd;
+    // A command is for one object, or for all objects in `instanceIds`.
     if (order->instanceIds.empty())
         manager.SendInteractionRequest(order->id, cmd, static_cast<int32_t>(order->objectType),
                                        order->response);

@@ -41,28 +41,39 @@ const char* TemplatePath() {
     return App::IsPC() ? "mobile/UI/BeginnerGuidePC.prefab" : "mobile/UI/BeginnerGuideMobile.prefab";
 }
 
+/// Calls `onEnd` when the guide is over. Does nothing if `guide` doesn't have the component T, which is the
+/// guide for another kind of device.
 template <typename T>
-void SubscribeToEnd(const SceneObject& guide, const engine::Event<>::Handler& done) {
-    if (const auto steps = guide.GetComponent<T>()) steps->onComplete += done;
+void SubscribeToEnd(const SceneObject& guide, const engine::Event<>::Handler& onEnd) {
+    if (const auto component = guide.GetComponent<T>()) component->onComplete += onEnd;
 }
 
 }  // namespace
 
 void Guide::OnCreated() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnArrived}, true);
-    bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &Guide::ShowBubble}, true);
-    const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
+    bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnLoadingScreenClosed},
+                  /*immediate=*/true);
+    bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &Guide::ShowBubble}, /*immediate=*/true);
+    const auto onCoreEvent = [this](const std::shared_ptr<CoreEvent>& event) {
+        // The server has let the user into a space, which is going to load now.
         if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Cancel();
     };
-    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
+    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent}, /*immediate=*/true);
     SidePanel::onOpened += {this, &Guide::EndHint};
 }
 
-void Guide::OnArrived(bool stands) {
-    if (!stands || IsOpen()) return;
-    if (engine::Preferences::Get().GetInt(SeenKey()) == 1) return onEnded.Raise();
-    if (!engine::Scenes::Get().FindFirst<SeatsPool>()) Open();
+void Guide::OnLoadingScreenClosed(bool hasArrived) {
+    if (!hasArrived || IsOpen()) return;
+
+    const bool hasSeenGuide = engine::Preferences::Get().GetInt(SeenKey()) == 1;
+    if (hasSeenGuide) {
+        onEnded.Raise();
+        return;
+    }
+    // In a theatre, the user sits, and the guide teaches walking.
+    const bool isTheatre = static_cast<bool>(engine::Scenes::Get().FindFirst<SeatsPool>());
+    if (!isTheatre) Open();
 }
 
 void Guide::Open() {
@@ -72,28 +83,34 @@ void Guide::Open() {
 engine::Task<> Guide::Load() {
     // On phones, the guide hides the main UI and the side panel. Hide them before the guide has loaded, or
     // they would be visible for a moment.
-    const bool clears = !App::IsVR() && !App::IsPC();
-    if (clears) {
+    const bool hidesMainUI = !App::IsVR() && !App::IsPC();
+    if (hidesMainUI) {
         if (const auto panel = SidePanel::FindOpen()) panel->Close();
         engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, false);
     }
+
     const auto load =
         ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(TemplatePath());
     co_await load;
     if (!load->Result()) {
-        if (clears) engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
+        if (hidesMainUI) engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
         onEnded.Raise();
         co_return;
     }
+
     m_guide = engine::Instantiate(load->Result()->Root());
-    const engine::Event<>::Handler done(this, &Guide::Close);
-    SubscribeToEnd<BeginnerGuide::BeginnerGuideMobile>(*m_guide, done);
-    SubscribeToEnd<BeginnerGuide::BeginnerGuidePC>(*m_guide, done);
-    SubscribeToEnd<BeginnerGuide::BeginnerGuideVR>(*m_guide, done);
+    const engine::Event<>::Handler onEnd(this, &Guide::Close);
+    SubscribeToEnd<BeginnerGuide::BeginnerGuideMobile>(*m_guide, onEnd);
+    SubscribeToEnd<BeginnerGuide::BeginnerGuidePC>(*m_guide, onEnd);
+    SubscribeToEnd<BeginnerGuide::BeginnerGuideVR>(*m_guide, onEnd);
+
+    // Only the guide for phones has this button, which calls the assistant and ends the guide.
     m_callsAssistant = false;
-    if (const auto call = m_guide->Find("Background/Assistant/Nollo"))
-        call->GetComponent<engine::ui::Button>()->onClick += {this, [this] { m_callsAssistant = true; }};
+    if (const auto button = m_guide->Find("Background/Assistant/Nollo"))
+        button->GetComponent<engine::ui::Button>()->onClick += {this, [this] { m_callsAssistant = true; }};
+
     UI::UIManager::Instance()->Open(m_guide.Get());
+    // In a headset, the guide closes when a side panel opens, and the other way round.
     if (App::IsVR()) m_guide->AddComponent<SidePanel>()->close = {this, &Guide::Close};
 }
 

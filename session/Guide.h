@@ -34,7 +34,9 @@ public:
     BOOST_DESCRIBE_CLASS(Guide, (engine::Component), (), (), ())
 
 private:
-    void OnArrived(bool stands);
+    /// `hasArrived`: whether the user has entered a space, so that the loading screen didn't close for
+    /// another reason.
+    void OnLoadingScreenClosed(bool hasArrived);
     engine::Task<> Load();
     void ShowBubble(const engine::Ref<engine::SceneObject>& bubble);
 

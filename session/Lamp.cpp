@@ -21,15 +21,18 @@ void Lamp::OnCreated() { Owner().GetOrAddComponent<Tap>()->onTap += {this, &Lamp
 
 void Lamp::Toggle() {
     m_isOn = !m_isOn;
+
     for (auto* light : Owner().GetComponentsBelow<engine::Light>()) light->SetEnabled(m_isOn);
+
+    // Change the colour of the glass, too. Its material is unlit, so switching the lights doesn't affect it.
+    constexpr engine::Colour DarkGlass{0.16f, 0.15f, 0.14f, 1};
+    const engine::Colour glassColour = m_isOn ? engine::Colour::White() : DarkGlass;
     for (auto* part : Owner().GetComponentsBelow<engine::MeshRenderer>()) {
-        const auto& shared = part->SharedMaterials();
-        for (size_t i = 0; i < shared.size(); ++i) {
-            // Change the colour of the glass, too. Its material is unlit, so switching the lights doesn't
-            // affect it.
-            if (shared[i] && shared[i]->name.starts_with("Light"))
-                part->OwnMaterials()[i]->SetColour(
-                    "_Color", m_isOn ? engine::Colour::White() : engine::Colour{0.16f, 0.15f, 0.14f, 1});
+        const auto& materials = part->SharedMaterials();
+        for (size_t i = 0; i < materials.size(); ++i) {
+            const bool isGlass = materials[i] && materials[i]->name.starts_with("Light");
+            // Change only this lamp's copy of the material, which all lamps share.
+            if (isGlass) part->OwnMaterials()[i]->SetColour("_Color", glassColour);
         }
     }
 }

@@ -42,8 +42,8 @@ std::shared_ptr<CarouseImageData> PictureTable() {
 /// Returns the key of the pictures and texts for this space in the picture table.
 std::string PictureKey(uint64_t space) {
     const auto table = PictureTable();
-    const bool hasOwn = table && table->nameBySpace.contains(space);
-    return hasOwn ? table->nameBySpace.at(space) : CarouseImage::BIGWORLD;
+    const bool hasOwnPictures = table && table->nameBySpace.contains(space);
+    return hasOwnPictures ? table->nameBySpace.at(space) : CarouseImage::BIGWORLD;
 }
 
 }  // namespace
@@ -52,34 +52,41 @@ std::shared_ptr<LoadingScreen> LoadingScreen::Make() {
     const auto screen = std::make_shared<LoadingScreen>();
     MetaCore::Adaptor::AdaptorMgr::Inst().Register(
         typeid(Telvo::Zuzi::QEL::Loading::Adaptor::ILoadingServiceAdaptor), screen);
-    engine::MessageBus::Get().Subscribe(Message::Type::InternalCoreEvent,
-                                        {screen, &LoadingScreen::OnCoreEvent}, true);
-    engine::MessageBus::Get().Subscribe(SpaceSign::Chosen, {screen, &LoadingScreen::PreloadPictures}, true);
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Subscribe(Message::Type::InternalCoreEvent, {screen, &LoadingScreen::OnCoreEvent},
+                  /*immediate=*/true);
+    bus.Subscribe(SpaceSign::Chosen, {screen, &LoadingScreen::PreloadPictures}, /*immediate=*/true);
     return screen;
 }
 
 // ---- Opening, progress and closing
 
 void LoadingScreen::ShowWaiting() {
-    if (!m_arrived) Open(0);
+    constexpr uint64_t Unknown = 0;
+    if (!m_hasSpaceBehind) Open(Unknown);
 }
 
 void LoadingScreen::PreloadPictures(uint64_t space) {
     const auto table = PictureTable();
-    const std::string kind = PictureKey(space);
-    if (table && table->imgCountDic.contains(kind))
-        m_pictures = CarouseImage::Fetch(kind, table->imgCountDic.at(kind));
+    const std::string key = PictureKey(space);
+    if (table && table->imgCountDic.contains(key))
+        m_pictures = CarouseImage::Fetch(key, table->imgCountDic.at(key));
 }
 
 void LoadingScreen::Open(uint64_t space) {
     // Whether the loading screen is already open and has to change its pictures for the new destination.
-    const bool turns = m_panel && PictureKey(m_space) != PictureKey(space);
-    m_space = space;
-    ServiceManager::Get<ILoadingService>()->Open(LoadingMode::SceneSwitch, 0, 0,
+    const bool needsNewPictures = m_panel && PictureKey(m_destination) != PictureKey(space);
+    m_destination = space;
+    ServiceManager::Get<ILoadingService>()->Open(LoadingMode::SceneSwitch, /*cur=*/0, /*total=*/0,
                                                  std::make_shared<OpenExtra_SceneSwitch>(space));
-    if (turns && m_panel)
+
+    if (!m_panel) return;
+
+    // The service only updates a screen that it has just opened. If it was already open, change its pictures
+    // here.
+    if (needsNewPictures)
         CheckRefreshLoadingPanel(*m_panel);
-    else if (m_panel)
+    else
         ShowDestination();
 }
 
@@ -93,7 +100,7 @@ void LoadingScreen::PostProgress(Status status, float progress) {
     loading->targetScene = GlobalData::Instance().worldSpaceInfo->resourceName;
     loading->status = status;
     loading->progress = progress;
-    GlobalData::SendCoreEvent(Event::SceneLoading, loading, true);
+    GlobalData::SendCoreEvent(Event::SceneLoading, loading, /*global=*/true);
 }
 
 engine::Task<bool> LoadingScreen::AskToTryAgain(std::string title, std::string text, std::string leave) {
@@ -101,34 +108,41 @@ engine::Task<bool> LoadingScreen::AskToTryAgain(std::string title, std::string t
     // appear a moment later, so it's closed again after the dialog.
     Utils::CloseNotice();
     // Reset the progress bar: the next try starts from 0, however far this one has come.
-    if (m_panel) m_panel->ChangeMode(false, 0);
+    if (m_panel) m_panel->ChangeMode(/*downloadOrLoad=*/false, /*progress=*/0);
+
     engine::Task<bool> question = Telvo::Vask::Internal::UI::Question::Ask(
         title, text, leave, MetaCore::Lang::Instance().FormatString("retry"));
-    const bool again = co_await std::move(question);
+    const bool triesAgain = co_await std::move(question);
+
     Utils::CloseNotice();
     if (m_panel) m_panel->_loadingText->SetText(Localization::Get("loading_waits"));
-    co_return again;
+    co_return triesAgain;
 }
 
 void LoadingScreen::Close() {
     m_pictures.clear();
-    m_arrived = true;
+    m_hasSpaceBehind = true;
     m_hasGround = true;
     ServiceManager::Get<ILoadingService>()->Close();
 }
 
 void LoadingScreen::CloseOnSignOut() {
-    m_arrived = false;
+    m_hasSpaceBehind = false;
     ServiceManager::Get<ILoadingService>()->Close();
 }
 
 void LoadingScreen::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
-    const auto queue =
-        event->type == Event::QueueProgress ? event->data.GetShared<Message::Queue>() : nullptr;
+    if (event->type != Event::QueueProgress) return;
+    const auto queue = event->data.GetShared<Message::Queue>();
     if (!queue) return;
+
     // After a lost connection, the user still sees the last space. If there is a queue, open the loading
     // screen: it shows the user why they have to wait.
-    if (queue->leftUsrCount > 0 && std::exchange(m_arrived, false)) ShowWaiting();
+    const bool hasToWait = queue->leftUsrCount > 0;
+    if (hasToWait && m_hasSpaceBehind) {
+        m_hasSpaceBehind = false;
+        ShowWaiting();
+    }
     if (m_panel) m_panel->_loadingText->SetText(Localization::Get("queue_ahead", queue->leftUsrCount));
 }
 
@@ -146,25 +160,32 @@ void LoadingScreen::OnCloseLoadingPanel() {
 bool LoadingScreen::CheckRefreshLoadingPanel(LoadingPanel& panel) {
     m_panel = &panel;
     ShowDestination();
-    const std::string kind = PictureKey(m_space);
-    const auto table = m_space != 0 ? GetConfig<CarouseImageData>() : nullptr;
-    if (!table || !table->imgCountDic.contains(kind) || !table->guideTextDic.contains(kind))
-        panel.carouseImageNew->OpenMainAssetLoading(CarouseImage::EXPECTED_IMG_COUNT);
+
+    // Without pictures and texts for the destination, show those that are shipped with the client.
+    const std::string key = PictureKey(m_destination);
+    const auto table = m_destination != 0 ? GetConfig<CarouseImageData>() : nullptr;
+    const bool hasPictures = table && table->imgCountDic.contains(key) && table->guideTextDic.contains(key);
+    if (hasPictures)
+        panel.carouseImageNew->OpenLoading(key, table->imgCountDic.at(key), table->guideTextDic.at(key));
     else
-        panel.carouseImageNew->OpenLoading(kind, table->imgCountDic.at(kind), table->guideTextDic.at(kind));
-    return true;
+        panel.carouseImageNew->OpenMainAssetLoading(CarouseImage::EXPECTED_IMG_COUNT);
+
+    constexpr bool ShowsDestinationItself = true;
+    return ShowsDestinationItself;
 }
 
 void LoadingScreen::ShowDestination() {
     const auto& space = MetaCore::NetworkManager::Instance()->CurrentSpace;
-    const std::string name = m_space != 0 && space ? space->Name.value_or("") : "";
+    const bool isKnown = m_destination != 0;
+    const std::string name = isKnown && space ? space->Name.value_or("") : "";
     m_panel->destination->SetText(name.empty() ? Localization::Get("to_ostrel") : name);
+
     // For a known destination, let the panel show its own text about the progress. It does that as soon as
     // there is any progress, so report a little.
-    if (m_space == 0)
-        m_panel->_loadingText->SetText(Localization::Get("loading_waits"));
-    else
+    if (isKnown)
         m_panel->UpdateLoadingProcess(0.01f);
+    else
+        m_panel->_loadingText->SetText(Localization::Get("loading_waits"));
 }
 
 bool LoadingScreen::BanLerp() const { return true; }

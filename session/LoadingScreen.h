@@ -49,6 +49,8 @@ private:
     /// Loads the pictures that the loading screen shows on the way to `space`. Called before the loading
     /// screen opens, so that they appear together with it.
     void PreloadPictures(uint64_t space);
+    /// Opens the loading screen, or updates it if it's already open. `space`: id of the destination; 0 if it
+    /// isn't known yet.
     void Open(uint64_t space);
     /// Shows the name of the destination, and what the user is waiting for.
     void ShowDestination();
@@ -56,11 +58,13 @@ private:
     engine::Ref<LoadingPanel> m_panel;
     /// Whether there is already a space behind the loading screen. If so, ShowWaiting() doesn't open the
     /// screen, so that the user still sees the space.
-    bool m_arrived = false;
+    bool m_hasSpaceBehind = false;
     /// False while a space loads, because it may have no ground yet. If the loading screen closes during that
     /// time, the player must not fall.
     bool m_hasGround = true;
-    uint64_t m_space = 0;
+    /// Id of the space to which the user is on the way; 0 if it isn't known yet.
+    uint64_t m_destination = 0;
+    /// Pictures of the destination. They stay loaded as long as they are in this list.
     Telvo::Zuzi::QEL::Loading::CarouseImage::Loads m_pictures;
 };
 

@@ -84,9 +84,9 @@ std::optional<engine::Vector2> TapEnd() {
 }
 
 /// Returns whether a point on the screen is inside this part of a view.
-bool IsInside(const SceneObject& part, engine::Vector2 place) {
+bool IsInside(const SceneObject& part, engine::Vector2 point) {
     const auto canvas = part.GetComponentAbove<engine::ui::Canvas>();
-    return engine::ui::ScreenPointInside(*engine::RectangleTransform::Of(part), place,
+    return engine::ui::ScreenPointInside(*engine::RectangleTransform::Of(part), point,
                                          canvas ? canvas->EventCamera() : nullptr);
 }
 
@@ -95,101 +95,152 @@ bool IsInside(const SceneObject& part, engine::Vector2 place) {
 void ShowOwnName(engine::ui::Label& title) {
     const auto me = MetaCore::NetworkSetting::Me();
     if (!me || me->name().value_or("").empty()) return;
-    constexpr float Smallest = 27;
+    // The name may look like markup.
     title.SetMarkup(false);
     title.SetText(*me->name());
-    const float room = title.Rectangle().Size().x,
-                wish = title.MeasureSize(engine::ui::Axis::Horizontal).preferred;
-    if (wish > room) title.SetFontSize(std::max(Smallest, std::floor(title.FontSize() * room / wish)));
+
+    constexpr float SmallestFont = 27;
+    const float availableWidth = title.Rectangle().Size().x;
+    const float textWidth = title.MeasureSize(engine::ui::Axis::Horizontal).preferred;
+    if (textWidth > availableWidth) {
+        const float fittingFont = std::floor(title.FontSize() * availableWidth / textWidth);
+        title.SetFontSize(std::max(SmallestFont, fittingFont));
+    }
     SetTruncatedText(title, *me->name());
+}
+
+/// Adds the menu's list, which has just loaded, to `corner`, the object with the menu button. Destroys the
+/// list if it's no longer needed. `list` is null if the list couldn't be loaded.
+void PlaceOrDestroyList(const engine::Ref<SceneObject>& list, const engine::Ref<SceneObject>& corner) {
+    if (!list) return;
+    // If the user has pressed the button again during the load, another list may be open already.
+    const bool isNeeded = corner && !corner->Find("SettingsPart");
+    if (!isNeeded) {
+        list->Destroy();
+        return;
+    }
+    list->SetParent(corner.Get(), /*keepWorld=*/false);
+    list->Transform().SetLocalPosition({});
+
+    const bool isTheatre = static_cast<bool>(engine::Scenes::Get().FindFirst<SeatsPool>());
+    if (!isTheatre) return;
+    for (const char* entry : NotForSeated) list->Find(entry)->SetActive(false);
 }
 
 }  // namespace
 
 void Menu::OnCreated() {
-    const auto wire = [this](SceneObject& bar) {
+    const auto onBarLoaded = [this](SceneObject& bar) {
         CentreInHeadset(*bar.Find("TopRight"));
         bar.Find("TopRight/Menu")->GetComponent<engine::ui::Button>()->onClick += {this, &Menu::ToggleList};
         StartTask(HideBehindWindows(bar.Find("TopRight/Menu").Get()));
     };
-    m_bar.Init(*this, "UI/StatusBar.prefab", wire);
+    m_bar.Init(*this, "UI/StatusBar.prefab", onBarLoaded);
+
     using Rig = Telvo::APPFramework::InputSDK::Player;
-    const auto follow = [this](Rig::MoveEventType move) {
-        if (move == Rig::MoveEventType::StopTeleport || move == Rig::MoveEventType::StopRotate)
-            m_bar.MoveToUser();
+    const auto onMove = [this](Rig::MoveEventType move) {
+        const bool hasMoved =
+            move == Rig::MoveEventType::StopTeleport || move == Rig::MoveEventType::StopRotate;
+        if (hasMoved) m_bar.MoveToUser();
     };
-    if (App::IsVR()) Rig::Instance()->AddMoveListener({this, follow}, false);
-    const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type != MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) return;
-        // Drop all toasts: they are about the space that the user has just left.
-        UI::Tips::DropAll();
-        // After a lost connection, the user comes back to the same space and goes on there: close nothing.
-        if (std::exchange(m_space, SidePanel::CurrentSpaceId()) == SidePanel::CurrentSpaceId()) return;
-        // Find inactive objects too, because the loading screen may already hide these views.
-        if (const auto news = engine::Scenes::Get().FindFirst<NoticeWindow>(true)) news->Close();
-        if (const auto list = engine::Scenes::Get().FindFirst<SettingsPart>(true)) list->Owner().Destroy();
-        if (const auto room = engine::Scenes::Get().FindFirst<FittingRoom>(true)) room->AskToClose();
+    if (App::IsVR()) Rig::Instance()->AddMoveListener({this, onMove}, /*InvokeImmediately=*/false);
+
+    const auto onCoreEvent = [this](const std::shared_ptr<CoreEvent>& event) {
+        if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) OnSpaceEntered();
     };
-    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, left}, true);
-    GetComponent<Guide>()->onEnded += {this, [this] {
-                                           if (!std::exchange(m_asked, true))
-                                               m_news = StartTask(ShowUnseenNews());
-                                       }};
+    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent},
+                                        /*immediate=*/true);
+    GetComponent<Guide>()->onEnded += {this, &Menu::RequestNewsOnce};
+}
+
+void Menu::OnSpaceEntered() {
+    // Drop all toasts: they are about the space that the user has just left.
+    UI::Tips::DropAll();
+
+    // After a lost connection, the user comes back to the same space and goes on there: close nothing.
+    const uint64_t lastSpace = std::exchange(m_space, SidePanel::CurrentSpaceId());
+    if (m_space == lastSpace) return;
+
+    // Find inactive objects too, because the loading screen may already hide these views.
+    constexpr bool WithInactive = true;
+    const engine::Scenes& scenes = engine::Scenes::Get();
+    if (const auto news = scenes.FindFirst<NoticeWindow>(WithInactive)) news->Close();
+    if (const auto list = scenes.FindFirst<SettingsPart>(WithInactive)) list->Owner().Destroy();
+    if (const auto room = scenes.FindFirst<FittingRoom>(WithInactive)) room->AskToClose();
 }
 
 void Menu::ToggleList() {
     SceneObject& corner = *m_bar.Object()->Find("TopRight");
-    if (const auto list = corner.Find("SettingsPart")) return list->Destroy();
+    if (const auto openList = corner.Find("SettingsPart")) {
+        openList->Destroy();
+        return;
+    }
+
     GetComponent<Guide>()->EndHint();
     // If the user has turned a little, they may see the menu button, but not the whole list that is about to
     // open. So move the UI in front of them.
     if (App::IsVR()) m_bar.MoveToUser();
+
     m_isOpening = true;
-    const auto place = [self = engine::Ref(this), corner = engine::Ref(&corner)](const auto& load) {
+    // If the user signs out during the load, `self` is null, and the list still has to be destroyed.
+    const auto onLoaded = [self = engine::Ref(this), corner = engine::Ref(&corner)](const auto& load) {
         if (self) self->m_isOpening = false;
-        const engine::Ref<SceneObject> list = load->Result();
-        if (!list) return;
-        if (!corner || corner->Find("SettingsPart")) return list->Destroy();
-        list->SetParent(corner.Get(), false);
-        list->Transform().SetLocalPosition({});
-        if (!engine::Scenes::Get().FindFirst<SeatsPool>()) return;
-        for (const char* entry : NotForSeated) list->Find(entry)->SetActive(false);
+        PlaceOrDestroyList(load->Result(), corner);
     };
-    MetaCore::Utils::LoadPrefab(MetaCore::AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"), place);
+    MetaCore::Utils::LoadPrefab(MetaCore::AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"), onLoaded);
 }
+
+// ---- The menu's list
 
 void SettingsPart::OnCreated() {
     auto& title = *Owner().Find("List/Title")->GetComponent<engine::ui::Label>();
     if (!App::IsVR()) {
+        // Without a headset, OnAfterFrame() closes the list, and the invisible button around it isn't needed.
         Owner().Find("Outside")->SetActive(false);
-        return ShowOwnName(title);
+        ShowOwnName(title);
+        return;
     }
+
     Owner().AddComponent<SidePanel>()->close = {this, [this] { Owner().Destroy(); }};
+
     // In a headset, the menu's list hangs above the menu button, some metres away from the user. Make its
     // texts larger there.
-    constexpr float Larger = 1.25f, Above = 24;
+    constexpr float FontFactor = 1.25f, HeightAboveButton = 24;
     SceneObject& list = *Owner().Find("List");
     for (auto* text : list.GetComponentsBelow<engine::ui::Label>(true))
-        text->SetFontSize(text->FontSize() * Larger);
+        text->SetFontSize(text->FontSize() * FontFactor);
     ShowOwnName(title);
-    engine::RectangleTransform& place = *engine::RectangleTransform::Of(list);
-    place.SetPivot({0.5f, 0});
-    place.SetAnchoredPosition({CornerMiddle, Above});
+
+    engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(list);
+    rectangle.SetPivot({0.5f, 0});
+    rectangle.SetAnchoredPosition({CornerMiddle, HeightAboveButton});
 }
 
 void SettingsPart::OnAfterFrame() {
     if (App::IsVR()) return;
-    const auto panel = SidePanel::FindOpen();
-    if (panel) (m_moved = panel)->PlaceOnLeft(true);
-    const auto beside = std::exchange(m_beside, panel);
-    if (!std::exchange(m_acceptsClicks, true)) return;
-    const std::optional<engine::Vector2> place = TapEnd();
-    if (!place || IsInside(*Owner().Find("List"), *place)) return;
-    if (!beside || !IsInside(beside->Owner(), *place)) Owner().Destroy();
+
+    // Make room for the list beside an open side panel.
+    const auto openPanel = SidePanel::FindOpen();
+    if (openPanel) {
+        m_movedPanel = openPanel;
+        openPanel->PlaceOnLeft(true);
+    }
+    const engine::Ref<SidePanel> lastPanel = std::exchange(m_lastPanel, openPanel);
+
+    // The click that has opened the list is still reported in the list's first frame. It must not close it.
+    const bool isFirstFrame = std::exchange(m_isFirstFrame, false);
+    if (isFirstFrame) return;
+
+    // Close the list after a click outside of it and of the side panel. The same click may have closed the
+    // panel, so use the one that was open in the last frame.
+    const std::optional<engine::Vector2> click = TapEnd();
+    if (!click || IsInside(*Owner().Find("List"), *click)) return;
+    const bool isOnPanel = lastPanel && IsInside(lastPanel->Owner(), *click);
+    if (!isOnPanel) Owner().Destroy();
 }
 
 void SettingsPart::OnDestroyed() {
-    if (m_moved) m_moved->PlaceOnLeft(false);
+    if (m_movedPanel) m_movedPanel->PlaceOnLeft(false);
 }
 
 void SettingsPart::Choose(const std::string& entry) {
@@ -207,7 +258,10 @@ void Menu::Choose(const std::string& entry) {
                    {"news", &Menu::OpenNews},           {"update", &Menu::LookForUpdate},
                    {"signOut", &Menu::SignOut},         {"quit", &Menu::Quit}};
     for (const auto& [name, action] : Entries) {
-        if (entry == name) return (this->*action)();
+        if (entry == name) {
+            (this->*action)();
+            return;
+        }
     }
     // An empty name isn't an error: the invisible button around the menu's list sends it.
     if (!entry.empty()) engine::LogWarning("The menu has no entry \"{0}\"", entry);
@@ -228,37 +282,64 @@ void Menu::OpenNews() { UIManager::Instance()->OpenWindow(NewsWindow); }
 bool Menu::IsUserBusy() const {
     using MetaCore::NetworkManager;
     const engine::Scenes& scenes = engine::Scenes::Get();
-    return NetworkManager::Instance()->CurrentState() != NetworkManager::State::EnterSpace ||
-           scenes.FindFirst<SeatsPool>() || m_isOpening || scenes.FindFirst<SettingsPart>() ||
-           SidePanel::FindOpen() || UIManager::Instance()->HasShowingWindow<UI::BaseUI>() ||
-           UIManager::Instance()->IsLoading() || m_update.Running() || GetComponent<Guide>()->IsShown() ||
-           GetComponent<Calls>()->CurrentState() != Calls::State::Closed;
+    const bool isInSpace = NetworkManager::Instance()->CurrentState() == NetworkManager::State::EnterSpace;
+    if (!isInSpace) return true;
+    // The user sits in a theatre.
+    if (scenes.FindFirst<SeatsPool>()) return true;
+
+    // The menu's list or another view is open, or is about to open.
+    if (m_isOpening || scenes.FindFirst<SettingsPart>()) return true;
+    if (SidePanel::FindOpen()) return true;
+    if (UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || UIManager::Instance()->IsLoading())
+        return true;
+
+    if (m_update.Running() || GetComponent<Guide>()->IsShown()) return true;
+    return GetComponent<Calls>()->CurrentState() != Calls::State::Closed;
+}
+
+void Menu::RequestNewsOnce() {
+    if (m_hasRequestedNews) return;
+    m_hasRequestedNews = true;
+    m_news = StartTask(ShowUnseenNews());
 }
 
 engine::Task<> Menu::ShowUnseenNews() {
-    const engine::AwaitableCallback<std::string> done;
-    NoticeMessage::GetNotice(done, [done](const std::string&) { done("{}"); });
-    const std::vector<std::string> present = CurrentNotices((co_await done.WithTimeout(20)).value_or("{}"));
+    // Request the announcements. Without a response, there are none.
+    constexpr double Limit = 20;
+    const std::string noNotices = "{}";
+    const engine::AwaitableCallback<std::string> onResponse;
+    const auto onError = [onResponse, noNotices](const std::string&) { onResponse(noNotices); };
+    NoticeMessage::GetNotice(onResponse, onError);
+    const std::optional<std::string> response = co_await onResponse.WithTimeout(Limit);
+    const std::vector<std::string> current = CurrentNotices(response.value_or(noNotices));
+
     engine::Preferences& preferences = engine::Preferences::Get();
     const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenNoticesKey()), "\n");
     const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
-    if (std::ranges::all_of(present, isSeen)) co_return;
+    if (std::ranges::all_of(current, isSeen)) co_return;
+
     // Load the window's template in advance, and keep it until the window is open. Otherwise the user might
     // open something else while the window loads.
     const std::string file = MetaCore::AssetsCenter::GetAssetsPath(NewsWindow);
     const auto source = engine::Catalog::OfClient().LoadAsset<engine::Template>(file);
     co_await source;
+
     // The announcements appear when no other view has been open for this many seconds. Don't open them
     // sooner: some views open a moment after another one has closed, such as the assistant after the guide,
     // or a view that the user has chosen in the menu.
-    constexpr int Calm = 3;
+    constexpr int RequiredSeconds = 3;
+    int secondsWithoutView = 0;
+    // Whether the user has opened the announcements from the menu in the meantime.
     bool hasRead = false;
-    for (int seconds = 0; seconds < Calm; seconds = IsUserBusy() ? 0 : seconds + 1) {
+    while (secondsWithoutView < RequiredSeconds) {
         co_await engine::Seconds(1);
         if (engine::Scenes::Get().FindFirst<NoticeWindow>()) hasRead = true;
+        secondsWithoutView = IsUserBusy() ? 0 : secondsWithoutView + 1;
     }
-    preferences.SetText(SeenNoticesKey(), engine::Join(present, "\n"));
-    if (!hasRead) UIManager::Instance()->OpenWindow(NewsWindow, [source](const auto&) {});
+
+    preferences.SetText(SeenNoticesKey(), engine::Join(current, "\n"));
+    const auto keepTemplate = [source](const auto&) {};
+    if (!hasRead) UIManager::Instance()->OpenWindow(NewsWindow, keepTemplate);
 }
 
 // ---- Updates of the application
@@ -269,7 +350,10 @@ void Menu::LookForUpdate() {
 
 engine::Task<> Menu::CheckForUpdate() {
     const auto check = MetaEntrance::CheckPackageUpdate::Create();
-    co_await engine::Until([&check = *check] { return check.IsDone() || !check.Package().empty(); });
+    // After a download, the check doesn't end: somebody has to install the package.
+    const auto isOver = [&check = *check] { return check.IsDone() || !check.Package().empty(); };
+    co_await engine::Until(isOver);
+
     if (!check->Package().empty())
         UI::Utils::ShowTips("version_loaded", check->Package());
     else if (check->HasFailed())

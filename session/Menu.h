@@ -18,6 +18,11 @@ public:
     BOOST_DESCRIBE_CLASS(Menu, (engine::Component), (), (), ())
 
 private:
+    /// Drops toasts about the last space. If the user has gone to another space, also closes views that are
+    /// still open.
+    void OnSpaceEntered();
+    /// Called when the guide has ended. Requests the announcements, but only the first time after a sign-in.
+    void RequestNewsOnce();
     /// Opens the menu's list, or closes it if it's open.
     void ToggleList();
 
@@ -40,7 +45,7 @@ private:
     /// Id of the space that the user has entered last.
     uint64_t m_space = 0;
     /// Whether the announcements have been requested. That happens only once after each sign-in.
-    bool m_asked = false;
+    bool m_hasRequestedNews = false;
     /// Whether the menu's list is still loading.
     bool m_isOpening = false;
     engine::TaskHandle m_news, m_update;
@@ -65,13 +70,13 @@ public:
 private:
     /// The side panel that was open in the last frame. A click on this panel doesn't close the menu's list,
     /// even if the same click has closed the panel.
-    engine::Ref<SidePanel> m_beside;
+    engine::Ref<SidePanel> m_lastPanel;
     /// The last side panel that was moved to the left to make room for the menu's list. It moves back when
     /// the list closes.
-    engine::Ref<SidePanel> m_moved;
-    /// False in the frame in which the menu's list opens. Clicks are ignored in that frame, because the click
-    /// that has opened the list must not close it.
-    bool m_acceptsClicks = false;
+    engine::Ref<SidePanel> m_movedPanel;
+    /// Whether the menu's list has just opened. Clicks are ignored in its first frame, because the click that
+    /// has opened the list must not close it.
+    bool m_isFirstFrame = true;
 };
 
 }  // namespace Hotfix

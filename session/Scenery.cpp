@@ -27,14 +27,16 @@ void Scenery::OnCreated() {
         Telvo::Zuzi::QEL::Deployment::Read().webHost};
     // Load the space's pieces from the client's own content, not from a package.
     PrefabHandlerManager::Instance()->customResource = false;
-    const auto arrived = [this](bool stands) {
+
+    const auto onLoadingScreenClosed = [this](bool hasArrived) {
         m_pieces.Stop();
-        if (stands) m_pieces = StartTask(LoadPieces());
+        if (hasArrived) m_pieces = StartTask(LoadPieces());
     };
+    const auto onPiecesLoaded = [this] { m_loaded(); };
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, arrived}, true);
-    bus.Subscribe(PrefabHandlerManager::OnBigWorldFirstTimeLoadFinished, {this, [this] { m_loaded(); }},
-                  true);
+    bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, onLoadingScreenClosed}, /*immediate=*/true);
+    bus.Subscribe(PrefabHandlerManager::OnBigWorldFirstTimeLoadFinished, {this, onPiecesLoaded},
+                  /*immediate=*/true);
 }
 
 engine::Task<> Scenery::LoadPieces() {
@@ -44,6 +46,7 @@ engine::Task<> Scenery::LoadPieces() {
     m_loaded = {};
     LoadPiecesUpTo(0);
     co_await m_loaded.WithTimeout(Patience);
+
     // Don't start level 1 earlier: each start resets the count of pieces that m_loaded waits for.
     LoadPiecesUpTo(1);
 }

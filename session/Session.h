@@ -28,9 +28,29 @@ private:
     static NetworkManager& Manager() { return *NetworkManager::Instance(); }
 
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
+    void OnLoggedIn();
+    /// `failure`: the server's reason as JSON, or a text for the user; null if there is none.
+    void OnLoginFailed(const std::string* failure);
+    /// `reason`: why the connection has ended; null if that's unknown.
+    void OnDisconnected(const std::string* reason);
+    void OnSignedOut();
+    /// Called while the user waits in the server's queue, each time that the server reports their place
+    /// there.
+    void OnQueued();
+    /// Called when the server doesn't accept the account's invitation to the world. `reason` is a text for
+    /// the user; null if there is none.
+    void OnInvitationRefused(const std::string* reason);
+    /// Called when the server has let the local player into a space.
+    void OnLetIntoSpace();
+    static void CompleteNpcRequest(const engine::Payload& request);
+
     /// Counts a login without a response. From the second one in a row on, tells the user about the delay.
     void CountTimeout();
     void ShowDelayToast();
+    /// The next two functions start LogIn() as a new task: at once, or after the usual pause between two
+    /// tries.
+    void LogInNow();
+    void LogInAfterPause();
     /// After `pause` seconds, signs the user in and logs in to the world server; tries again after errors.
     /// Then waits for the result of the login, which arrives as an event that ends this task. Tells the user
     /// if that takes long.
@@ -88,17 +108,19 @@ private:
     void OnSyncObject(const std::shared_ptr<Message::SyncObject>& order);
     void OnDestroyObject(const std::shared_ptr<Message::DestroyObject>& order);
 
+    /// Ids of the world and of the space that EnterWorld() has chosen.
     uint64_t m_world = 0, m_space = 0;
     /// Id of the space where users arrive after the sign-in.
-    uint64_t m_first = 0;
-    /// `m_standsIn`: id of the space where the local player is; 0 if there is none. `m_lost`: whether the
-    /// connection was lost while the player was in this space.
-    uint64_t m_standsIn = 0;
-    bool m_lost = false;
+    uint64_t m_firstSpace = 0;
+    /// `m_playerSpace`: id of the space where the local player is; 0 if there is none. `m_wasDisconnected`:
+    /// whether the connection was lost while the player was in this space.
+    uint64_t m_playerSpace = 0;
+    bool m_wasDisconnected = false;
     /// Id of the space to enter again after a lost connection; 0 if there is none or if it has been tried.
-    uint64_t m_returnTo = 0;
+    uint64_t m_returnSpace = 0;
     /// Whether the server has refused a login since the last successful one.
-    bool m_refused = false;
+    bool m_wasRefused = false;
+    /// Whether the user has signed out since the last successful login.
     bool m_signedOut = false;
     /// Number of logins in a row without a response.
     int m_timeouts = 0;
@@ -106,7 +128,10 @@ private:
     /// Completed when SCLauncher has created the objects that the server describes for the space, or has
     /// failed to.
     engine::AwaitableCallback<> m_objectsLoaded;
-    bool m_triesAgain = false;
+    /// Whether the user wants to try again after the server has refused a token.
+    bool m_wantsToRetry = false;
+    /// `m_login`: the way from the sign-in into the world, then the wait for the session's end. `m_loading`:
+    /// the way into a space. `m_tables`: loads the configuration tables.
     engine::TaskHandle m_login, m_loading, m_tables;
     std::shared_ptr<LoadingScreen> m_screen;
 };

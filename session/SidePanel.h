@@ -37,10 +37,13 @@ public:
     /// side. Not for headsets.
     void PlaceOnLeft(bool left) {
         constexpr float Margin = 32;
-        engine::RectangleTransform& place = *engine::RectangleTransform::Of(Owner());
-        const float screen = engine::RectangleTransform::Of(*Owner().Parent())->Rect().width;
-        const float x = left ? Margin + place.Rect().width - screen : -Margin;
-        if (place.AnchoredPosition().x != x) place.SetAnchoredPosition({x, place.AnchoredPosition().y});
+        engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(Owner());
+        const float screenWidth = engine::RectangleTransform::Of(*Owner().Parent())->Rect().width;
+        // The position of the panel's right edge, relative to the screen's right edge.
+        const float x = left ? Margin + rectangle.Rect().width - screenWidth : -Margin;
+        // The menu's list calls this function in each frame, so only set a position that is new.
+        const engine::Vector2 position = rectangle.AnchoredPosition();
+        if (position.x != x) rectangle.SetAnchoredPosition({x, position.y});
     }
 
     /// Returns the id of the space where the user is; 0 if they aren't in a space.
@@ -54,32 +57,37 @@ public:
 
     void Close() {
         if (!ActiveAndEnabled()) return;
-        if (close) return close();
-        Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick.Raise();
+        if (close)
+            close();
+        else
+            Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick.Raise();
     }
 
     void OnCreated() override {
         if (Telvo::APPFramework::Utility::App::IsVR()) {
-            engine::RectangleTransform& place = *engine::RectangleTransform::Of(Owner());
-            place.SetAnchoredPosition(place.AnchoredPosition() + inHeadset);
+            engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(Owner());
+            rectangle.SetAnchoredPosition(rectangle.AnchoredPosition() + inHeadset);
         }
-        const auto moved = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
-            if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed &&
-                HasSpaceChanged())
-                Close();
+        const auto onCoreEvent = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
+            const bool entersSpace =
+                event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed;
+            if (entersSpace && HasSpaceChanged()) Close();
         };
-        engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, moved}, true);
+        engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent},
+                                            /*immediate=*/true);
     }
     void OnEnabled() override {
         m_space = CurrentSpaceId();
-        const engine::Ref<SidePanel> before = std::exchange(s_last, this);
+        // Only one side panel can be open, so close the last one.
+        const engine::Ref<SidePanel> lastPanel = std::exchange(s_last, this);
         onOpened.Raise();
-        if (before && before != this) before->Close();
+        if (lastPanel && lastPanel != this) lastPanel->Close();
     }
 
     BOOST_DESCRIBE_CLASS(SidePanel, (engine::Component), (inHeadset), (), ())
 
 private:
+    /// The side panel that was opened last. It may be closed by now.
     static inline engine::Ref<SidePanel> s_last;
     /// Id of the space where the panel was opened.
     uint64_t m_space = 0;

@@ -22,9 +22,11 @@ constexpr float CornerMiddle = -250;
 /// below the windows. There, the buttons stay visible whatever is open. Without a headset, does nothing.
 inline void CentreInHeadset(engine::SceneObject& corner) {
     if (!Telvo::APPFramework::Utility::App::IsVR()) return;
-    engine::RectangleTransform& place = *engine::RectangleTransform::Of(corner);
-    place.SetAnchors({0.5f, 0}, {0.5f, 0});
-    place.SetAnchoredPosition({-CornerMiddle, 0});
+    engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(corner);
+    rectangle.SetAnchors({0.5f, 0}, {0.5f, 0});
+    // The buttons are placed relative to the screen's right edge. Shift them so that their middle is at the
+    // new anchors.
+    rectangle.SetAnchoredPosition({-CornerMiddle, 0});
 }
 
 /// In a headset, hides `button` while a window is open, because the button's view would open behind that
@@ -42,27 +44,34 @@ inline engine::Task<> HideBehindWindows(engine::Ref<engine::SceneObject> button)
 class SpacePanel {
 public:
     /// Sets up the panel. Call this once. `owner`: the component that has this object as a member. `path`:
-    /// path of the panel's view. `wire`: called with the panel when it has loaded. `belongs`: returns whether
-    /// the current space has this panel; if null, every space has it.
-    void Init(engine::Component& owner, std::string path, std::function<void(engine::SceneObject&)> wire,
-              std::function<bool()> belongs = nullptr) {
+    /// path of the panel's view. `onLoaded`: called with the panel when it has loaded. `isForSpace`: returns
+    /// whether the current space has this panel; if null, every space has it.
+    void Init(engine::Component& owner, std::string path, std::function<void(engine::SceneObject&)> onLoaded,
+              std::function<bool()> isForSpace = nullptr) {
         m_owner = &owner;
         m_path = std::move(path);
-        m_wire = std::move(wire);
-        m_belongs = std::move(belongs);
-        const auto follow = [this, &owner](engine::Topic<bool> topic, bool& condition) {
-            const auto change = [this, &condition](bool holds) {
-                condition = holds;
-                Update();
-            };
-            engine::MessageBus::Get().Subscribe(topic, {&owner, change}, true);
+        m_onLoaded = std::move(onLoaded);
+        m_isForSpace = std::move(isForSpace);
+
+        const auto onCoreEvent = [this](const std::shared_ptr<Message::CoreEvent>& event) {
+            // Load the panel while the loading screen still covers the space.
+            const bool entersSpace = event->type == Message::CoreEventType::EnterSpace;
+            if (entersSpace && !m_panel && IsAvailable()) Load();
         };
-        const auto prepare = [this](const std::shared_ptr<Message::CoreEvent>& event) {
-            if (event->type == Message::CoreEventType::EnterSpace && !m_panel && IsAvailable()) Make();
+        const auto onLoadingScreenClosed = [this](bool hasArrived) {
+            m_hasArrived = hasArrived;
+            Update();
         };
-        engine::MessageBus::Get().Subscribe(Message::Type::CoreEvent, {&owner, prepare}, true);
-        follow(Telvo::Zuzi::QEL::Loading::LoadingMessages::OnLoadingPanelEnd, m_hasArrived);
-        follow(Telvo::Zuzi::QEL::BeginnerGuide::GuideMessages::BeginnerGuideShowMainUI, m_wanted);
+        const auto onShowMainUI = [this](bool shown) {
+            m_isMainUIShown = shown;
+            Update();
+        };
+        engine::MessageBus& bus = engine::MessageBus::Get();
+        bus.Subscribe(Message::Type::CoreEvent, {&owner, onCoreEvent}, /*immediate=*/true);
+        bus.Subscribe(Telvo::Zuzi::QEL::Loading::LoadingMessages::OnLoadingPanelEnd,
+                      {&owner, onLoadingScreenClosed}, /*immediate=*/true);
+        bus.Subscribe(Telvo::Zuzi::QEL::BeginnerGuide::GuideMessages::BeginnerGuideShowMainUI,
+                      {&owner, onShowMainUI}, /*immediate=*/true);
     }
     /// Hides the panel until the user has arrived in a space again.
     void Hide() {
@@ -74,37 +83,49 @@ public:
     /// nothing while a window or another panel is open, because the user may be stepping up to it.
     void MoveToUser() {
         const auto views = Telvo::Zuzi::QEL::UI::UIManager::Instance();
-        if (m_panel && m_panel->Active() && views->GetUIWindowCount() + views->GetUIPanelCount() == 0)
-            views->Open(m_panel.Get());
+        if (!m_panel || !m_panel->Active()) return;
+        const bool isOtherViewOpen = views->GetUIWindowCount() + views->GetUIPanelCount() > 0;
+        // Opening the panel again places the UI in front of the user.
+        if (!isOtherViewOpen) views->Open(m_panel.Get());
     }
 
     /// Returns the panel's object; null until it has loaded.
     engine::Maybe<engine::SceneObject> Object() const { return m_panel.Get(); }
 
 private:
-    bool IsAvailable() const { return !m_belongs || m_belongs(); }
+    bool IsAvailable() const { return !m_isForSpace || m_isForSpace(); }
+    /// Opens or closes the panel, as it should be now. Loads it first if necessary.
     void Update() {
         const auto views = Telvo::Zuzi::QEL::UI::UIManager::Instance();
-        const bool shown = m_hasArrived && m_wanted && IsAvailable();
-        if (m_panel) return shown ? views->Open(m_panel.Get()) : views->Close(m_panel.Get());
-        if (shown) Make();
+        const bool isShown = m_hasArrived && m_isMainUIShown && IsAvailable();
+        if (!m_panel) {
+            if (isShown) Load();
+        } else if (isShown) {
+            views->Open(m_panel.Get());
+        } else {
+            views->Close(m_panel.Get());
+        }
     }
-    void Make() {
-        const auto take = [this](engine::Maybe<Telvo::Zuzi::QEL::UI::BaseUI> panel) {
+    void Load() {
+        const auto onViewLoaded = [this](engine::Maybe<Telvo::Zuzi::QEL::UI::BaseUI> panel) {
             if (!panel) return;
             m_panel = &panel->Owner();
-            m_wire(panel->Owner());
+            m_onLoaded(panel->Owner());
+            // The view is open now, but the user may not have arrived yet.
             Update();
         };
-        Telvo::Zuzi::QEL::UI::UIManager::Instance()->OpenPanel(m_path, {m_owner.Get(), take});
+        Telvo::Zuzi::QEL::UI::UIManager::Instance()->OpenPanel(m_path, {m_owner.Get(), onViewLoaded});
     }
 
     engine::Ref<engine::Component> m_owner;
     std::string m_path;
-    std::function<void(engine::SceneObject&)> m_wire;
-    std::function<bool()> m_belongs;
+    std::function<void(engine::SceneObject&)> m_onLoaded;
+    std::function<bool()> m_isForSpace;
     engine::Ref<engine::SceneObject> m_panel;
-    bool m_hasArrived = false, m_wanted = true;
+    /// Whether the user is in a space, and no longer sees the loading screen.
+    bool m_hasArrived = false;
+    /// False while the guide for new users needs the screen.
+    bool m_isMainUIShown = true;
 };
 
 }  // namespace Hotfix

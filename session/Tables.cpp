@@ -56,10 +56,13 @@ std::string OneOf(std::vector<std::string> texts) {
 
 engine::Task<> LoadTables() {
     const auto tables = Config::Protocol::ConfigManagerFactory::Create();
-    const auto load = tables->LoadAllConfig("cfg/index.json", DelayedTables());
+    const auto loading = tables->LoadAllConfig("cfg/index.json", DelayedTables());
+    // Set this before the wait, so that a second login in the meantime doesn't load the tables again.
     MetaCore::GlobalData::Instance().MainConfig = tables;
+    // This starts to load the items that avatars can wear. They go on loading in the background.
     AvatarClothingPropsManager::Instance().Init();
-    co_await load;
+    co_await loading;
+
     MetaCore::AtlasManager::Instance()->Init();
 }
 

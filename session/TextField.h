@@ -18,8 +18,10 @@ inline std::string TextIn(const engine::SceneObject& field) {
 inline void SetTextIn(const engine::SceneObject& field, const std::string& text) {
     if (const auto input = field.GetComponent<engine::ui::InputField>()) {
         input->SetText(text);
-        return input->MoveCaret(static_cast<int>(text.size()));
+        input->MoveCaret(static_cast<int>(text.size()));
+        return;
     }
+
     const auto input = field.GetComponent<Telvo::VR::IME::VrInputField>();
     input->SetTextValue(text);
     // The whole text is selected now, so the next letter would replace it. Move the caret to the end.
@@ -40,25 +42,33 @@ inline void CommitComposition(const engine::SceneObject& field) {
 /// the caret, because the user has just typed these.
 inline void LimitLength(const engine::SceneObject& field, size_t most) {
     const std::string text = TextIn(field);
+    // A text has at least as many bytes as characters, so this one is short enough.
     if (text.size() <= most) return;
-    std::u32string letters = engine::ToCodePoints(text);
-    const int surplus = static_cast<int>(letters.size()) - static_cast<int>(most);
+    std::u32string characters = engine::ToCodePoints(text);
+    const int surplus = static_cast<int>(characters.size()) - static_cast<int>(most);
     if (surplus <= 0) return;
-    constexpr engine::ui::KeyEvent Erase{engine::ui::KeyCode::Backspace};
+
+    // Select the surplus characters in front of the caret, and press the Backspace key. If there are too few
+    // characters in front of the caret, start at the beginning of the text.
+    constexpr engine::ui::KeyEvent Backspace{engine::ui::KeyCode::Backspace};
     if (const auto input = field.GetComponent<engine::ui::InputField>()) {
         const int end = std::max(input->CaretIndex(), surplus);
         input->MoveCaret(end);
-        input->MoveCaret(end - surplus, true);
-        input->ProcessKey(Erase);
+        input->MoveCaret(end - surplus, /*extend=*/true);
+        input->ProcessKey(Backspace);
     } else if (const auto caret = field.GetComponentBelow<Telvo::VR::IME::DefaultCaret>(true)) {
         const int end = std::max(caret->GetIndex(), surplus);
-        caret->MoveTo(end, false);
-        caret->MoveTo(end - surplus, true);
-        const auto typed = field.GetComponent<Telvo::VR::IME::VrInputField>();
-        if (typed->IsInteractive()) return typed->ProcessEvent(Erase);
-        // After the user has finished the input, the field ignores the Backspace key: set the shorter text.
-        letters.erase(static_cast<size_t>(end - surplus), static_cast<size_t>(surplus));
-        SetTextIn(field, engine::ToUtf8(letters));
+        caret->MoveTo(end, /*withSelection=*/false);
+        caret->MoveTo(end - surplus, /*withSelection=*/true);
+        const auto vrInput = field.GetComponent<Telvo::VR::IME::VrInputField>();
+        if (vrInput->IsInteractive()) {
+            vrInput->ProcessEvent(Backspace);
+        } else {
+            // After the user has finished the input, the field ignores the Backspace key: set the shorter
+            // text.
+            characters.erase(static_cast<size_t>(end - surplus), static_cast<size_t>(surplus));
+            SetTextIn(field, engine::ToUtf8(characters));
+        }
     }
 }
 

@@ -20,19 +20,23 @@ using namespace Telvo::Zuzi::QEL;
 using UI::UIManager;
 
 void User::OnCreated() {
-    const auto changed = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
+    const auto onCoreEvent = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
         using Event = MetaCore::Message::CoreEventType;
         if (event->type == Event::LoginSuccessed) CreateParts();
         if (event->type == Event::Logout) DestroyParts();
     };
-    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, changed}, true);
+    engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent},
+                                        /*immediate=*/true);
 }
 
 void User::CreateParts() {
     const std::string account = MetaCore::GlobalData::Instance().vr_account_id.value_or("");
-    if (m_parts && account == m_account) return;
+    // After a lost connection, the same user usually comes back, and keeps all parts.
+    const bool isSameUser = m_parts && account == m_account;
+    if (isSameUser) return;
     if (m_parts) DestroyParts();
     m_account = account;
+
     m_parts = engine::SceneObject::Create("User");
     m_parts->SurviveSceneLoads();
     m_parts->AddComponent<Guide>();

@@ -25,6 +25,7 @@ private:
 
     /// The object with all components that belong to the signed-in user; null while no user is signed in.
     engine::Ref<engine::SceneObject> m_parts;
+    /// Id of the account to which `m_parts` belongs.
     std::string m_account;
 };
 

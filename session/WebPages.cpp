@@ -15,34 +15,45 @@ using Telvo::Zuzi::QEL::MetaEntrance::WebView;
 
 void WebPages::OnCreated() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Message::Type::OpenWeb, {this, &WebPages::OnOpenWeb}, true);
-    const auto changed = [this](const std::shared_ptr<Message::CoreEvent>& event) {
-        if (event->type == Message::CoreEventType::CoinOstrelUpd) ShowCoinToast();
-        if (event->type == Message::CoreEventType::Logout) ClearUserData();
+    bus.Subscribe(Message::Type::OpenWeb, {this, &WebPages::OnOpenWeb}, /*immediate=*/true);
+    bus.Subscribe(Message::Type::InternalCoreEvent, {this, &WebPages::OnCoreEvent}, /*immediate=*/true);
+}
+
+void WebPages::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
+    using Event = Message::CoreEventType;
+    if (event->type == Event::CoinOstrelUpd) {
+        ShowCoinToast();
+    } else if (event->type == Event::Logout) {
+        ClearUserData();
+    } else if (event->type == Event::EnterWorldSpaceSuccessed) {
         // Close the pages if the user has gone to another space, which is possible in a headset while a page
         // is open. After a lost connection, the user comes back to the same space, and the pages stay open.
-        if (event->type != Message::CoreEventType::EnterWorldSpaceSuccessed) return;
-        const uint64_t before = std::exchange(m_space, SidePanel::CurrentSpaceId());
-        if (before != m_space) Close();
-    };
-    bus.Subscribe(Message::Type::InternalCoreEvent, {this, changed}, true);
+        const uint64_t lastSpace = std::exchange(m_space, SidePanel::CurrentSpaceId());
+        if (m_space != lastSpace) Close();
+    }
 }
 
 void WebPages::OnOpenWeb(const engine::Message& message) {
     const auto order = message.payload.GetShared<Message::OpenWeb>();
     if (!order) return;
-    const std::string url =
-        order->url.find("://") == std::string::npos ? order->domain + order->url : order->url;
+    const bool isWholeAddress = order->url.find("://") != std::string::npos;
+    const std::string url = isWholeAddress ? order->url : order->domain + order->url;
+
+    // Sign the user in to the page, if it's allowed to know them.
     for (const auto type : {WebView::Token, WebView::AccountId}) {
         const std::string cookie = WebView::CookieFor(type, url);
         if (!cookie.empty()) PanowebHandler::SetCookie(url, cookie);
     }
+
+    // The page may be a shop, so tell the user from now on when the number of coins changes.
     m_coins = GlobalData::Instance().coinOstrel;
     PanowebHandler::Instance()->LoadUrl(url);
 }
 
 void WebPages::Close() {
-    for (auto* window : engine::Scenes::Get().FindAll<Telvo::Spheral::PanowebTopBar>(true)) window->OnClose();
+    // Each window with a page has such a bar, whose close button calls OnClose().
+    for (auto* bar : engine::Scenes::Get().FindAll<Telvo::Spheral::PanowebTopBar>(/*withInactive=*/true))
+        bar->OnClose();
 }
 
 /// Closes all pages and deletes their cookies, so that the next account can't use them.
@@ -55,7 +66,9 @@ void WebPages::ClearUserData() {
 
 void WebPages::ShowCoinToast() {
     const uint64_t coins = GlobalData::Instance().coinOstrel;
-    if (!m_coins || *m_coins == coins) return;
+    const bool hasOpenedPage = m_coins.has_value();
+    if (!hasOpenedPage || *m_coins == coins) return;
+
     m_coins = coins;
     Telvo::Zuzi::QEL::UI::Utils::ShowTips("coins_now", coins);
 }

@@ -18,6 +18,7 @@ public:
 
 private:
     void OnOpenWeb(const engine::Message& message);
+    void OnCoreEvent(const std::shared_ptr<Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent>& event);
     void ShowCoinToast();
     void Close();
     void ClearUserData();

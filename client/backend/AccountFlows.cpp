@@ -21,27 +21,29 @@ using Protocol::Text;
 struct Endpoint {
     const char* method;
     std::string (*url)();
-    bool isSigned;
+    bool isSigned = true;
     /// Whether to send the signed-in account and its token.
-    bool withLogin;
+    bool withLogin = false;
     /// In seconds; 0 means no timeout.
-    int timeout;
+    int timeout = 0;
 };
 
 namespace {
 
-constexpr Endpoint AnonymousLogin{"POST", HttpProtocol::VR_SERVER_ANONYMOUS_LOGIN_URL, true, false, 0};
-constexpr Endpoint AccountLogin{"POST", HttpProtocol::VR_SERVER_LOGIN_URL, true, false, 0};
-constexpr Endpoint PhoneCode{"POST", HttpProtocol::SMSCODE_GET, true, false, 15};
-constexpr Endpoint PhoneLogin{"POST", HttpProtocol::SMSCODE_VERIFY, true, false, 15};
-constexpr Endpoint TenantQuery{"GET", HttpProtocol::TENANT_URL, true, true, 0};
-constexpr Endpoint AccountDeletion{"POST", HttpProtocol::ACCOUNT_CANCEL, true, true, 15};
-constexpr Endpoint SandboxProxies{"GET", HttpProtocol::PROXY_DEVELOPER_URL, false, true, 0};
+constexpr Endpoint AnonymousLogin{.method = "POST", .url = HttpProtocol::VR_SERVER_ANONYMOUS_LOGIN_URL};
+constexpr Endpoint AccountLogin{.method = "POST", .url = HttpProtocol::VR_SERVER_LOGIN_URL};
+constexpr Endpoint PhoneCode{.method = "POST", .url = HttpProtocol::SMSCODE_GET, .timeout = 15};
+constexpr Endpoint PhoneLogin{.method = "POST", .url = HttpProtocol::SMSCODE_VERIFY, .timeout = 15};
+constexpr Endpoint TenantQuery{.method = "GET", .url = HttpProtocol::TENANT_URL, .withLogin = true};
+constexpr Endpoint AccountDeletion{
+    .method = "POST", .url = HttpProtocol::ACCOUNT_CANCEL, .withLogin = true, .timeout = 15};
+constexpr Endpoint SandboxProxies{
+    .method = "GET", .url = HttpProtocol::PROXY_DEVELOPER_URL, .isSigned = false, .withLogin = true};
 
 /// Name of the preference for the id of a temporary account: one that the user has signed in to anonymously
 /// or by phone. The next sign-in with an account or a phone number sends this id, so that the server can
 /// merge the temporary account with the new one. Empty after a sign-in with an account.
-constexpr const char* TemporaryAccount = "anonymousAccountId";
+constexpr const char* TemporaryAccountKey = "anonymousAccountId";
 
 struct Answer {
     const HttpHeaders& headers;
@@ -54,44 +56,71 @@ struct Refusal : std::runtime_error {
     int32_t code;
 };
 
+enum class Attempt {
+    First,
+    /// The second and last attempt, after the server has refused the signature of the first.
+    Retry
+};
+
+/// Returns whether to repeat a request that has failed. The server refuses signatures with a wrong time, so a
+/// signed request gets a second attempt if the time that signatures contain has been corrected since the
+/// first. `clockOffset`: value of ServerClockOffset() when the request was sent.
+bool ShouldRetry(const Endpoint& endpoint, Attempt attempt, int64_t status, std::time_t clockOffset) {
+    constexpr int64_t Forbidden = 403;
+    const bool isSignatureRefused = status == Forbidden && endpoint.isSigned;
+    const bool isClockCorrected = NetUtils::ServerClockOffset() != clockOffset;
+    return isSignatureRefused && isClockCorrected && attempt == Attempt::First;
+}
+
+/// Reports a request that has failed without an error code from the server.
+void ReportFailure(const Protocol::Refused& onFailed, int64_t status, const Text& error) {
+    if (onFailed) onFailed(status, Protocol::RequestFailed, error);
+}
+
+/// Converts a response with `read`. If that throws, calls `onFailed` and returns std::nullopt.
+template <typename Result, typename Read>
+std::optional<Result> ReadOrFail(const Read& read, const Answer& answer, int64_t status,
+                                 const Protocol::Refused& onFailed) {
+    try {
+        return read(answer);
+    } catch (const Refusal& refusal) {
+        if (onFailed) onFailed(status, refusal.code, answer.text);
+    } catch (const std::exception& error) {
+        ReportFailure(onFailed, status, error.what());
+    }
+    return std::nullopt;
+}
+
 /// Sends a request, converts the response with `read` and passes the result to `onRead`. If the request or
-/// `read` fails, calls `onFailed` once instead. Doesn't catch exceptions from `onRead`. `isFirst` is false
-/// for the retry after a refused signature.
+/// `read` fails, calls `onFailed` once instead. Doesn't catch exceptions from `onRead`.
 template <typename Read, typename Result>
 void SendRequest(RestApiManager& api, const Endpoint& endpoint, const Text& body, HttpHeaders headers,
                  Read read, std::function<void(const Result&)> onRead, Protocol::Refused onFailed,
-                 bool isFirst = true) {
-    const auto fail = [onFailed](int64_t status, const Text& error) {
-        if (onFailed) onFailed(status, Protocol::RequestFailed, error);
-    };
+                 Attempt attempt = Attempt::First) {
     const std::string url = endpoint.url();
     try {
         if (endpoint.isSigned) headers.Set("X-Qor-Signature", api.GetSignature(url, endpoint.method));
     } catch (const std::invalid_argument& error) {
-        return fail(0, error.what());
+        constexpr int64_t NoResponse = 0;
+        ReportFailure(onFailed, NoResponse, error.what());
+        return;
     }
-    const auto onAnswer = [=](int64_t status, const HttpHeaders& headers, const Text& text) {
-        std::optional<Result> result;
-        try {
-            result = read(Answer{headers, text});
-        } catch (const Refusal& refusal) {
-            if (onFailed) onFailed(status, refusal.code, text);
-        } catch (const std::exception& error) {
-            fail(status, error.what());
-        }
+
+    const auto onResponse = [=](int64_t status, const HttpHeaders& responseHeaders, const Text& text) {
+        const auto result = ReadOrFail<Result>(read, Answer{responseHeaders, text}, status, onFailed);
         if (result && onRead) onRead(*result);
     };
-    const auto onError = [=, &api, ahead = NetUtils::ServerClockOffset()](int64_t status, const Text& error) {
-        // The server refuses signatures with a wrong time. Retry once if the time that we sign with has been
-        // corrected since the request was sent.
-        constexpr int64_t Forbidden = 403;
-        if (status == Forbidden && endpoint.isSigned && isFirst && NetUtils::ServerClockOffset() != ahead)
-            return SendRequest(api, endpoint, body, headers, read, onRead, onFailed, false);
-        fail(status, error);
+    const auto onError = [=, &api, clockOffset = NetUtils::ServerClockOffset()](int64_t status,
+                                                                                const Text& error) {
+        if (ShouldRetry(endpoint, attempt, status, clockOffset)) {
+            SendRequest(api, endpoint, body, headers, read, onRead, onFailed, Attempt::Retry);
+            return;
+        }
+        ReportFailure(onFailed, status, error);
     };
-    APPFramework::Utility::App::Instance()->StartTask(api._http(url, endpoint.method, body,
-                                                                std::move(headers), onAnswer, onError,
-                                                                endpoint.timeout, endpoint.withLogin));
+    engine::Task<> request = api._http(url, endpoint.method, body, std::move(headers), onResponse, onError,
+                                       endpoint.timeout, endpoint.withLogin);
+    APPFramework::Utility::App::Instance()->StartTask(std::move(request));
 }
 
 Text ReadText(const Answer& answer) { return answer.text; }
@@ -102,13 +131,14 @@ Record ReadRecord(const Answer& answer) {
 }
 
 /// Returns the value of the cookie `name`, or std::nullopt if there is none. `header` may contain several
-/// cookies, joined with ",".
+/// cookies, joined with ",". If several of them have that name, the last one counts.
 std::optional<Text> CookieValue(const Text& header, std::string_view name) {
     std::optional<Text> value;
     for (const Text& piece : engine::Split(engine::ReplaceAll(header, ",", ";"), ";")) {
         const size_t equals = piece.find('=');
-        if (equals == piece.npos || engine::Trim(piece.substr(0, equals)) != name) continue;
-        value = engine::Trim(std::string_view(piece).substr(equals + 1));
+        if (equals == piece.npos) continue;
+        const bool isWanted = engine::Trim(piece.substr(0, equals)) == name;
+        if (isWanted) value = engine::Trim(std::string_view(piece).substr(equals + 1));
     }
     return value;
 }
@@ -117,22 +147,27 @@ std::optional<Text> CookieValue(const Text& header, std::string_view name) {
 
 // --- Signing in
 
-void RestApiManager::LoginTelvoTessera(const Text& passCookie, Protocol::SignedIn onSuccessed,
+/// Signs in with the cookie of the account service, or to a temporary account if `anonymous` is true.
+void RestApiManager::LoginTelvoTessera(const Text& accountCookie, Protocol::SignedIn onSuccessed,
                                        Protocol::Refused onFailed, bool anonymous) {
-    const Text temporary = Preferences::Get().GetText(TemporaryAccount);
+    const Text temporaryAccount = Preferences::Get().GetText(TemporaryAccountKey);
+    const bool hasTemporaryAccount = !temporaryAccount.empty();
     JsonData body;
     body["systemId"] = "sys-vr-mvp";
     body["accountType"] = 1;
-    HttpHeaders headers;
+
     if (anonymous) {
         body["anonymousId"] = engine::Device::Get().UniqueId();
-        body["update"] = temporary.empty() ? 1 : 0;
-    } else {
-        if (!temporary.empty()) body["anonymousAccountId"] = temporary;
-        headers.Set("Cookie", passCookie);
+        body["update"] = hasTemporaryAccount ? 0 : 1;
+        SignIn(AnonymousLogin, body.Write(), {}, std::move(onSuccessed), std::move(onFailed));
+        return;
     }
-    SignIn(anonymous ? AnonymousLogin : AccountLogin, body.Write(), std::move(headers),
-           std::move(onSuccessed), std::move(onFailed));
+
+    // The server merges the temporary account with the one that signs in now.
+    if (hasTemporaryAccount) body["anonymousAccountId"] = temporaryAccount;
+    HttpHeaders headers;
+    headers.Set("Cookie", accountCookie);
+    SignIn(AccountLogin, body.Write(), std::move(headers), std::move(onSuccessed), std::move(onFailed));
 }
 
 void RestApiManager::SMSCodeLogin(const Text& phoneNum, Protocol::Answered onSuccessed,
@@ -144,69 +179,120 @@ void RestApiManager::SMSCodeLogin(const Text& phoneNum, Protocol::Answered onSuc
 
 void RestApiManager::VerifySMSCodeLogin(const Text& phoneNum, const Text& smsCode,
                                         Protocol::SignedIn onSuccessed, Protocol::Refused onFailed) {
-    const Text temporary = Preferences::Get().GetText(TemporaryAccount);
+    const Text temporaryAccount = Preferences::Get().GetText(TemporaryAccountKey);
     JsonData body;
     body["phone_number"] = phoneNum;
     body["verification_code"] = smsCode;
-    if (!temporary.empty()) body["anonymous_accountId"] = temporary;
+    // The server merges the temporary account with the one that signs in now.
+    if (!temporaryAccount.empty()) body["anonymous_accountId"] = temporaryAccount;
     SignIn(PhoneLogin, body.Write(), {}, std::move(onSuccessed), std::move(onFailed));
 }
 
-void RestApiManager::SignIn(const Endpoint& endpoint, const Text& body, HttpHeaders headers,
-                            Protocol::SignedIn onSuccessed, Protocol::Refused onFailed) {
-    using Login = std::pair<Text, Text>;
-    const auto self = shared_from_this();
-    // Returns whether this is still the latest sign-in, with no sign-out after it. Otherwise the response is
-    // ignored.
-    const auto isLatest = [self, number = ++m_signIns] { return number == self->m_signIns; };
-    const bool byPhone = &endpoint == &PhoneLogin, temporary = &endpoint != &AccountLogin;
-    const auto logIfByPhone = [byPhone](const Text& line) {
-        if (byPhone) LoggerUtils::Log(line);
-    };
+/// One sign-in, which takes two requests: the first gets the account and its token, the second the account's
+/// tenant. Create it with std::make_shared: running requests keep it alive.
+///
+/// A later sign-in or a sign-out replaces a sign-in that is still running, which then fails.
+class RestApiManager::SignInProcess : public std::enable_shared_from_this<SignInProcess> {
+public:
+    SignInProcess(std::shared_ptr<RestApiManager> api, const Endpoint& endpoint,
+                  Protocol::SignedIn onSuccessed, Protocol::Refused onFailed)
+        : m_api(std::move(api)),
+          m_number(++m_api->m_signIns),
+          m_isByPhone(&endpoint == &PhoneLogin),
+          m_isTemporary(&endpoint != &AccountLogin),
+          m_onSuccessed(std::move(onSuccessed)),
+          m_onFailed(std::move(onFailed)) {}
 
-    const auto read = [=](const Answer& answer) -> Login {
-        if (!isLatest())
-            throw std::runtime_error("The sign-in was replaced by another one, or by a sign-out");
+    void Start(const Endpoint& endpoint, const Text& body, HttpHeaders headers) {
+        const auto self = shared_from_this();
+        const auto read = [self](const Answer& answer) { return self->ReadLogin(answer); };
+        const std::function<void(const Login&)> onLogin = [self](const Login& login) {
+            self->RequestTenant(login);
+        };
+        const auto onLoginFailed = [self](int64_t status, int32_t code, const Text& message) {
+            if (code == Protocol::RequestFailed) self->LogIfByPhone("very sms code failed");
+            if (self->m_onFailed) self->m_onFailed(status, code, message);
+        };
+        SendRequest(*m_api, endpoint, body, std::move(headers), read, onLogin, onLoginFailed);
+    }
+
+private:
+    struct Login {
+        Text accountId, token;
+    };
+    static constexpr const char* ReplacedError = "The sign-in was replaced by another one, or by a sign-out";
+
+    bool IsLatest() const { return m_number == m_api->m_signIns; }
+    void LogIfByPhone(const Text& line) const {
+        if (m_isByPhone) LoggerUtils::Log(line);
+    }
+
+    /// Stores the account and its token. Throws if the server has refused the sign-in, or if this sign-in has
+    /// been replaced.
+    Login ReadLogin(const Answer& answer) const {
+        if (!IsLatest()) throw std::runtime_error(ReplacedError);
+
         const auto response = ReadRecord<Protocol::VRLoginResponse>(answer);
-        logIfByPhone("verify sms code success");
+        LogIfByPhone("verify sms code success");
         if (response.error_code != 0) {
-            logIfByPhone("verify sms code response.error_code != 0");
+            LogIfByPhone("verify sms code response.error_code != 0");
             throw Refusal(response.error_code);
         }
-        self->ReadLoginCookies(answer.headers);
-        logIfByPhone("accountId: " + self->accountId);
+
+        m_api->StoreLogin(answer.headers);
+        LogIfByPhone("accountId: " + m_api->accountId);
         // If the account can't be stored on the device, only log the error: the user is signed in anyway.
-        engine::CatchAndLog("Sign-in", [&] {
-            Preferences::Get().SetText(TemporaryAccount, temporary ? self->accountId : "");
+        engine::CatchAndLog("Sign-in", [this] {
+            Preferences::Get().SetText(TemporaryAccountKey, m_isTemporary ? m_api->accountId : "");
         });
-        return {self->accountId, self->token};
-    };
-    const auto onLoginFailed = [=](int64_t status, int32_t code, const Text& message) {
-        if (code == Protocol::RequestFailed) logIfByPhone("very sms code failed");
-        if (onFailed) onFailed(status, code, message);
-    };
-    const auto onTenantFailed = [=](int64_t status, int32_t code, const Text& message) {
-        logIfByPhone("GetTenant Failed");
-        if (onFailed) onFailed(status, code, message);
-    };
-    const std::function<void(const Login&)> onLogin = [=](const Login& login) {
-        const auto onTenant = [=](const Text&) {
-            if (!isLatest())
-                return onTenantFailed(0, Protocol::RequestFailed,
-                                      "The sign-in was replaced by another one, or by a sign-out");
-            logIfByPhone("GetTenant Success");
-            if (onSuccessed) onSuccessed(login.first, login.second);
+        return {m_api->accountId, m_api->token};
+    }
+
+    void RequestTenant(const Login& login) {
+        const auto onTenant = [self = shared_from_this(), login](const Text&) { self->OnTenant(login); };
+        const auto onTenantFailed = [self = shared_from_this()](int64_t status, int32_t code,
+                                                                const Text& message) {
+            self->OnTenantFailed(status, code, message);
         };
-        self->GetTenant(onTenant, onTenantFailed);
-    };
-    SendRequest(*this, endpoint, body, std::move(headers), read, onLogin, onLoginFailed);
+        m_api->GetTenant(onTenant, onTenantFailed);
+    }
+    void OnTenant(const Login& login) const {
+        if (!IsLatest()) {
+            constexpr int64_t NoResponse = 0;
+            OnTenantFailed(NoResponse, Protocol::RequestFailed, ReplacedError);
+            return;
+        }
+        LogIfByPhone("GetTenant Success");
+        if (m_onSuccessed) m_onSuccessed(login.accountId, login.token);
+    }
+    void OnTenantFailed(int64_t status, int32_t code, const Text& message) const {
+        LogIfByPhone("GetTenant Failed");
+        if (m_onFailed) m_onFailed(status, code, message);
+    }
+
+    const std::shared_ptr<RestApiManager> m_api;
+    /// Value of RestApiManager::m_signIns for this sign-in.
+    const int m_number;
+    const bool m_isByPhone;
+    /// Whether the account is temporary, so that the next sign-in can merge it.
+    const bool m_isTemporary;
+    const Protocol::SignedIn m_onSuccessed;
+    const Protocol::Refused m_onFailed;
+};
+
+void RestApiManager::SignIn(const Endpoint& endpoint, const Text& body, HttpHeaders headers,
+                            Protocol::SignedIn onSuccessed, Protocol::Refused onFailed) {
+    const auto process = std::make_shared<SignInProcess>(shared_from_this(), endpoint, std::move(onSuccessed),
+                                                         std::move(onFailed));
+    process->Start(endpoint, body, std::move(headers));
 }
 
-void RestApiManager::ReadLoginCookies(const HttpHeaders& headers) {
+void RestApiManager::StoreLogin(const HttpHeaders& headers) {
     const Text* cookies = headers.Find("Set-Cookie");
     if (!cookies) throw std::runtime_error("The response to the sign-in has no \"Set-Cookie\"");
     const auto newAccount = CookieValue(*cookies, "vr-account-id");
     const auto newToken = CookieValue(*cookies, "X-telvovr-auth-token");
+
     // Clear the token if the account has changed: the old token isn't valid for the new account.
     if (newAccount && *newAccount != accountId) token.clear();
     if (newAccount) SetAccountId(*newAccount);
@@ -220,7 +306,8 @@ void RestApiManager::GetTenant(Protocol::Answered onSuccessed, Protocol::Refused
         const auto response = ReadRecord<Protocol::TenantResponse>(answer);
         if (response.code != 0) throw Refusal(response.code);
         if (!response.data) throw std::runtime_error("The response has no tenant");
-        return self->tenantId = response.data->tenant_id;
+        self->tenantId = response.data->tenant_id;
+        return self->tenantId;
     };
     SendRequest(*this, TenantQuery, "", {}, read, std::move(onSuccessed), std::move(onFailed));
 }

@@ -23,8 +23,8 @@ using enum Protocol::GRPCChannelStatusMsg;
 
 namespace {
 
-/// Seconds for which the signature of a new stream is valid.
-constexpr int TokenValid = 1800;
+/// How long the signature of a new stream is valid.
+constexpr int TokenValidSeconds = 1800;
 constexpr std::chrono::seconds DownloadTimeout{10};
 constexpr size_t DownloadsAtOnce = 8, MaxAddresses = 1000;
 /// Limit for the size of all configuration texts together, in bytes. Servers usually send far less.
@@ -41,34 +41,39 @@ CloudControllerManager::~CloudControllerManager() = default;
 
 // --- The stream to the server
 
-void CloudControllerManager::Init(const IPEndPoint& ipEndPoint, const std::string& ak, const std::string& sk,
-                                  const std::string& channel, const std::string& clientVersion,
-                                  const std::string& devicedId, const std::string& osVersion,
-                                  const std::string& platform, const std::string& stage,
-                                  const std::string& clientHotFixVersion) {
-    this->ak = ak;
-    this->sk = sk;
-    curIpEndPoint = ipEndPoint;
-    deviceInfo->set_device_id(devicedId);
+void CloudControllerManager::Init(const IPEndPoint& ipEndPoint, const std::string& accessKey,
+                                  const std::string& secretKey, const std::string& channel,
+                                  const std::string& clientVersion, const std::string& deviceId,
+                                  const std::string& osVersion, const std::string& platform,
+                                  const std::string& stage, const std::string& clientHotFixVersion) {
+    m_accessKey = accessKey;
+    m_secretKey = secretKey;
+    m_endPoint = ipEndPoint;
+    deviceInfo->set_device_id(deviceId);
     deviceInfo->set_client_version(clientVersion);
     deviceInfo->set_os_version(osVersion);
     deviceInfo->set_platform(platform);
     deviceInfo->set_channel(channel);
     deviceInfo->set_stage(stage);
     deviceInfo->set_client_hotfix_version(clientHotFixVersion);
+
     OpenStream();
-    if (!m_steps.Running()) {
-        m_steps = APPFramework::Utility::App::Instance()->StartTask(UpdateEachFrame(weak_from_this()));
+
+    // An earlier Init() may have started the updates already.
+    if (!m_updates.Running()) {
+        m_updates = APPFramework::Utility::App::Instance()->StartTask(UpdateEachFrame(weak_from_this()));
     }
 }
 
 void CloudControllerManager::OpenStream() {
     LogInfo("================== [Grpc] CreateAndConfigChannel");
-    taskUrls.Clear();
-    taskContent.Clear();
+
+    // The server sends all its data again in the new stream.
+    m_pendingUrls.Clear();
+    m_texts.Clear();
     m_bytes = 0;
-    isInitialized = false;
-    responseTimer = 0;
+    m_hasInitialData = false;
+    m_silentSeconds = 0;
     channelState = CloudStream::State::Idle;
 
     TaskRequest announcement;
@@ -76,12 +81,12 @@ void CloudControllerManager::OpenStream() {
     announcement.mutable_meta_info();  // sends meta_info, although it's empty
     CloudStream::Handlers handlers{
         .onResponse = [this](const TaskResponse& response) { OnResponse(response); },
-        .onAnnounced = [this](CloudStream::State state, bool told) { OnAnnounced(state, told); },
+        .onAnnounced = [this](CloudStream::State state, bool isSent) { OnAnnounced(state, isSent); },
         .onEnded = [this](CloudStream::State state, const std::string& error) { OnEnded(state, error); }};
 
     // Destroy the old stream only after creating the new one. If there were no stream in between, gRPC would
     // stop its threads, and this thread would have to wait for them.
-    const auto old = std::move(m_stream);
+    const auto oldStream = std::move(m_stream);
     try {
         m_stream = std::make_unique<CloudStream>(MakeTarget(), announcement, std::move(handlers));
         m_phase = Phase::Started;
@@ -95,9 +100,11 @@ void CloudControllerManager::OpenStream() {
 CloudStream::Target CloudControllerManager::MakeTarget() const {
     const Deployment deployment = Deployment::Read();
     const std::string& host = deployment.cloudControlHost;
-    return {curIpEndPoint, host,
-            RestApi::NetUtils::Sign(ak, sk, TokenValid, "POST\n/connect\n\nhost:" + host),
-            deployment.cloudControlSecure};
+    const std::string signedText = "POST\n/connect\n\nhost:" + host;
+    return {.endPoint = m_endPoint,
+            .host = host,
+            .token = RestApi::NetUtils::Sign(m_accessKey, m_secretKey, TokenValidSeconds, signedText),
+            .secure = deployment.cloudControlSecure};
 }
 
 void CloudControllerManager::LogAnnouncement() const {
@@ -114,22 +121,25 @@ void CloudControllerManager::LogAnnouncement() const {
         deviceInfo->client_version(), deviceInfo->client_hotfix_version());
 }
 
-void CloudControllerManager::OnAnnounced(CloudStream::State state, bool told) {
-    if (!told) LogError("================== [Grpc] WriteAsync exception: the stream has ended");
+void CloudControllerManager::OnAnnounced(CloudStream::State state, bool isSent) {
+    if (!isSent) LogError("================== [Grpc] WriteAsync exception: the stream has ended");
     ChangeState(state);
-    if (told) LogInfo("================== [Grpc] SendWriteAsync finish");
+    if (isSent) LogInfo("================== [Grpc] SendWriteAsync finish");
 }
 
 void CloudControllerManager::OnEnded(CloudStream::State state, const std::string& error) {
-    if (error.empty() && m_phase == Phase::Started) {
+    // The stream may also end without an error after Disconnect(). Only a stream that the server has closed
+    // by itself is complete.
+    const bool isComplete = error.empty() && m_phase == Phase::Started;
+    if (isComplete) {
         m_phase = Phase::Complete;
     } else {
         LogError("================== [Grpc] ResponseStream exception: {0}", error);
         m_phase = Phase::Stopped;
         // Report a failed connection as it is. Otherwise report a shutdown: the connection may still be open,
         // but it's useless without the stream.
-        const bool failed = state == CloudStream::State::TransientFailure;
-        ChangeState(failed ? state : CloudStream::State::Shutdown);
+        const bool hasConnectionFailed = state == CloudStream::State::TransientFailure;
+        ChangeState(hasConnectionFailed ? state : CloudStream::State::Shutdown);
     }
     LogInfo("================== [Grpc] Grpc disconnected");
 }
@@ -138,10 +148,14 @@ void CloudControllerManager::ChangeState(CloudStream::State state) {
     if (state == channelState) return;
     channelState = state;
     LogError("================== [Grpc] SendConnectStatus changed: {0}", engine::EnumName(state));
+
+    const bool isBroken =
+        state == CloudStream::State::TransientFailure || state == CloudStream::State::Shutdown;
     if (state == CloudStream::State::Ready) {
         engine::MessageBus::Get().Post("Connected");
-    } else if (state == CloudStream::State::TransientFailure || state == CloudStream::State::Shutdown) {
+    } else if (isBroken) {
         LogError("[GRPC] AllOneShotCallbacksError {0}", m_waiting.Count());
+        // Empty m_waiting before running the callbacks: they may request the same texts again.
         const Registry waiting = std::exchange(m_waiting, {});
         for (const auto& [name, callbacks] : waiting) Call(callbacks, "", Disconnected);
         engine::MessageBus::Get().Post("Disconnected");
@@ -161,17 +175,19 @@ void CloudControllerManager::Disconnect() {
 }
 
 void CloudControllerManager::SwitchEnviroment(const IPEndPoint& newIpEndPoint) {
-    if (newIpEndPoint == curIpEndPoint) return;
-    LogInfo("OnSwitchEnviroment oldIp == {0} newIp == {1}", TextOf(curIpEndPoint), TextOf(newIpEndPoint));
-    curIpEndPoint = newIpEndPoint;
+    if (newIpEndPoint == m_endPoint) return;
+    LogInfo("OnSwitchEnviroment oldIp == {0} newIp == {1}", TextOf(m_endPoint), TextOf(newIpEndPoint));
+    m_endPoint = newIpEndPoint;
     Reconnect();
 }
 
 void CloudControllerManager::Dispose() {
-    m_steps.Stop();
-    m_loading.Clear();
-    for (Texts* texts : {&taskUrls, &taskContent}) texts->Clear();
-    for (Registry* registry : {&m_subscribers, &m_waiting}) registry->Clear();
+    m_updates.Stop();
+    m_downloads.Clear();
+    m_pendingUrls.Clear();
+    m_texts.Clear();
+    m_subscribers.Clear();
+    m_waiting.Clear();
     m_stream.reset();
     m_phase = Phase::Stopped;
 }
@@ -179,38 +195,62 @@ void CloudControllerManager::Dispose() {
 // --- Texts from the server
 
 void CloudControllerManager::OnResponse(const TaskResponse& response) {
-    responseTimer = 0;
+    m_silentSeconds = 0;
     LogInfo("in OnRpcResponce ..............");
-    if (!response.has_task_info()) return LogError("Vask Rpc Responce: TaskInfo is null");
-    LogInfo("response.TaskInfo != null");
-    const TaskInfo& task = response.task_info();
-    const std::string &name = task.config_name(), &status = task.task_status();
-    constexpr std::string_view format =
-        "response.TaskInfo.TaskType == {0} Status == {1} ConfigName == {2}{3}{4}";
-    const bool issued = status == STATUS_ISSUEDING;
-    if (task.task_type() == 0 || task.task_type() == 2) {
-        LogInfo(format, task.task_type(), status, name, " url == ", task.url());
-        if (issued && taskUrls.Count() < MaxAddresses) taskUrls.Set(name, task.url());
-    } else if (task.task_type() == 1) {
-        LogInfo(format, task.task_type(), status, name, "", "");
-        if (!StoreText(name, task.content())) return;
-        if (issued) DeliverText(name, task.content());
-    } else {
+    if (!response.has_task_info()) {
+        LogError("Vask Rpc Responce: TaskInfo is null");
         return;
     }
-    if (status == STATUS_PAUSE) DeliverText(name, "");
+    LogInfo("response.TaskInfo != null");
+
+    // The server sends either the text itself, or an address from which to download it.
+    const TaskInfo& task = response.task_info();
+    const bool hasText = task.task_type() == 1;
+    const bool hasAddress = task.task_type() == 0 || task.task_type() == 2;
+    if (hasText)
+        OnText(task);
+    else if (hasAddress)
+        OnAddress(task);
+}
+
+void CloudControllerManager::OnText(const TaskInfo& task) {
+    const std::string& name = task.config_name();
+    LogInfo("response.TaskInfo.TaskType == {0} Status == {1} ConfigName == {2}", task.task_type(),
+            task.task_status(), name);
+    // Callbacks don't get a text for which there is no room.
+    const bool isStored = StoreText(name, task.content());
+    if (!isStored) return;
+
+    if (task.task_status() == STATUS_ISSUEDING)
+        DeliverText(name, task.content());
+    else if (task.task_status() == STATUS_PAUSE)
+        DeliverText(name, "");
+}
+
+void CloudControllerManager::OnAddress(const TaskInfo& task) {
+    const std::string& name = task.config_name();
+    LogInfo("response.TaskInfo.TaskType == {0} Status == {1} ConfigName == {2} url == {3}", task.task_type(),
+            task.task_status(), name, task.url());
+    if (task.task_status() == STATUS_ISSUEDING) {
+        // Update() downloads the text and delivers it.
+        if (m_pendingUrls.Count() < MaxAddresses) m_pendingUrls.Set(name, task.url());
+    } else if (task.task_status() == STATUS_PAUSE) {
+        DeliverText(name, "");
+    }
 }
 
 bool CloudControllerManager::StoreText(const std::string& name, const std::string& text) {
-    constexpr size_t Entry = 200;
-    const std::string* old = taskContent.Find(name);
-    const size_t bytes = m_bytes + text.size() + (old ? 0 : name.size() + Entry) - (old ? old->size() : 0);
+    // Estimated memory that a new entry needs in addition to its two texts.
+    constexpr size_t OverheadBytes = 200;
+    const std::string* replaced = m_texts.Find(name);
+    const size_t otherBytes = replaced ? m_bytes - replaced->size() : m_bytes + name.size() + OverheadBytes;
+    const size_t bytes = otherBytes + text.size();
     if (bytes > MaxBytes) {
         LogError("Cloud control has sent too much data, so the configuration {0} is ignored", name);
         return false;
     }
     m_bytes = bytes;
-    taskContent.Set(name, text);
+    m_texts.Set(name, text);
     return true;
 }
 
@@ -224,13 +264,21 @@ void CloudControllerManager::DeliverText(const std::string& name, const std::str
 
 void CloudControllerManager::QueueDelivery(const std::string& name, Callbacks callbacks,
                                            const std::string& text) {
-    const auto due = std::find_if(m_due.begin(), m_due.end(), [&](const Delivery& delivery) {
+    const auto queued = std::find_if(m_deliveries.begin(), m_deliveries.end(), [&](const Delivery& delivery) {
         return delivery.name == name && delivery.callbacks == callbacks;
     });
-    if (due == m_due.end())
-        m_due.push_back({name, std::move(callbacks), text});
-    else
-        due->text = text;
+    if (queued == m_deliveries.end()) {
+        m_deliveries.push_back({name, std::move(callbacks), text});
+    } else {
+        // The callbacks haven't got the older text yet. They get only the latest one.
+        queued->text = text;
+    }
+}
+
+void CloudControllerManager::RunDeliveries() {
+    // Empty m_deliveries before running the callbacks: they may ask for more texts, or even reconnect.
+    const std::vector<Delivery> deliveries = std::exchange(m_deliveries, {});
+    for (const Delivery& delivery : deliveries) Call(delivery.callbacks, delivery.text, Connected);
 }
 
 void CloudControllerManager::Call(const Callbacks& callbacks, const std::string& text,
@@ -251,12 +299,15 @@ engine::Task<> CloudControllerManager::UpdateEachFrame(std::weak_ptr<CloudContro
 
 void CloudControllerManager::Update(float seconds) {
     if (m_phase == Phase::Stopped) return;
-    UpdateDownloads();
-    // Empty m_due before running the callbacks: they may ask for more texts, or even reconnect.
-    for (const Delivery& due : std::exchange(m_due, {})) Call(due.callbacks, due.text, Connected);
-    if (responseTimer < RESPONSE_TIMEOUT)
-        responseTimer += seconds;
-    else if (!isInitialized)
+
+    StartDownloads();
+    DeliverDownloads();
+    RunDeliveries();
+
+    // Once the server has sent nothing for a while, its initial data counts as complete.
+    if (m_silentSeconds < RESPONSE_TIMEOUT)
+        m_silentSeconds += seconds;
+    else if (!m_hasInitialData)
         OnInitialDataComplete();
 }
 
@@ -264,58 +315,83 @@ void CloudControllerManager::OnInitialDataComplete() {
     LogInfo("Task data initialized");
     // Set this before running the callbacks. They may ask for other missing texts, and get an answer only if
     // this is true. They may also open a new stream, which sets this to false again.
-    isInitialized = true;
-    const auto tellWithoutText = [this](const Registry& registry, const char* kind) {
-        for (const auto& [name, callbacks] : registry) {
-            if (taskContent.Has(name)) continue;
-            LogError("{0}: initial data doesn't contain configName {1}, invoke empty callback", kind, name);
-            Call(callbacks, "", Connected);
-        }
-    };
-    Registry waiting;
+    m_hasInitialData = true;
+
+    // Requests whose text is missing end here. Remove them before running any callback, since a callback may
+    // make new requests.
+    Registry unanswered;
     for (const auto& [name, callbacks] : m_waiting) {
-        if (!taskContent.Has(name)) waiting.Set(name, callbacks);
+        if (!m_texts.Has(name)) unanswered.Set(name, callbacks);
     }
-    for (const auto& [name, callbacks] : waiting) m_waiting.Remove(name);
-    tellWithoutText(Registry(m_subscribers), "_registryCallback");
-    tellWithoutText(waiting, "_oneshotCallback");
+    for (const auto& [name, callbacks] : unanswered) m_waiting.Remove(name);
+
+    // Pass a copy of the subscribers, since a callback may change them.
+    CallWithoutText(Registry(m_subscribers), "_registryCallback");
+    CallWithoutText(unanswered, "_oneshotCallback");
 }
 
-void CloudControllerManager::UpdateDownloads() {
-    while (!taskUrls.Empty() && m_loading.Count() < DownloadsAtOnce) {
-        const auto [name, url] = *taskUrls.begin();
-        taskUrls.Remove(name);
-        // Never request a plain path: that would read a file on this device.
+void CloudControllerManager::CallWithoutText(const Registry& registry, const char* kind) const {
+    for (const auto& [name, callbacks] : registry) {
+        if (m_texts.Has(name)) continue;
+        LogError("{0}: initial data doesn't contain configName {1}, invoke empty callback", kind, name);
+        Call(callbacks, "", Connected);
+    }
+}
+
+void CloudControllerManager::StartDownloads() {
+    while (!m_pendingUrls.Empty() && m_downloads.Count() < DownloadsAtOnce) {
+        const auto [name, url] = *m_pendingUrls.begin();
+        m_pendingUrls.Remove(name);
+
+        // Never request a plain path: that would read a file on this device. `request` then stays null, and
+        // DeliverDownloads() delivers an empty text.
+        std::shared_ptr<engine::HttpRequest> request;
         const bool isAddress = engine::Url::Parse(url).has_value();
-        // If an older download of the same name is still running, this replaces and aborts it.
-        m_loading.Set(name, isAddress ? engine::HttpRequest::Send(
-                                            {.url = url, .timeout = DownloadTimeout, .secureOnly = true})
-                                      : nullptr);
-    }
-    for (auto i = m_loading.begin(); i != m_loading.end();) {
-        const auto [name, request] = *i++;
-        if (request && request->KeepWaiting()) continue;
-        m_loading.Remove(name);
-        std::string text;
-        if (request && request->Answer().Succeeded()) {
-            text = engine::RepairUtf8(request->Answer().body);
-            LogInfo("GetTaskInfo item key == {0} text == {1}", name, text);
-            if (!StoreText(name, text)) text.clear();
-        } else {
-            LogError("The configuration {0} can't be downloaded: {1}", name,
-                     request ? request->Answer().error : "its URL isn't absolute");
+        if (isAddress) {
+            request = engine::HttpRequest::Send({.url = url, .timeout = DownloadTimeout, .secureOnly = true});
         }
-        DeliverText(name, text);
+        // If an older download of the same name is still running, this replaces and aborts it.
+        m_downloads.Set(name, request);
     }
+}
+
+void CloudControllerManager::DeliverDownloads() {
+    for (auto i = m_downloads.begin(); i != m_downloads.end();) {
+        // Copy the entry and go on to the next one, since this one may be removed below.
+        const auto [name, request] = *i;
+        ++i;
+
+        const bool isRunning = request && request->KeepWaiting();
+        if (isRunning) continue;
+        m_downloads.Remove(name);
+        DeliverText(name, StoreDownload(name, request.get()));
+    }
+}
+
+std::string CloudControllerManager::StoreDownload(const std::string& name,
+                                                  const engine::HttpRequest* request) {
+    const bool hasText = request && request->Answer().Succeeded();
+    if (!hasText) {
+        LogError("The configuration {0} can't be downloaded: {1}", name,
+                 request ? request->Answer().error : "its URL isn't absolute");
+        return {};
+    }
+
+    std::string text = engine::RepairUtf8(request->Answer().body);
+    LogInfo("GetTaskInfo item key == {0} text == {1}", name, text);
+    const bool isStored = StoreText(name, text);
+    if (!isStored) text.clear();
+    return text;
 }
 
 // --- Subscriptions and requests
 
 void CloudControllerManager::Subscribe(const std::string& configName, Callback callBack) {
     m_subscribers[configName].push_back(callBack);
-    if (const std::string* text = taskContent.Find(configName)) {
+    if (const std::string* text = m_texts.Find(configName)) {
+        // Pass a copy of the text: the callback may reconnect, which clears m_texts.
         callBack(std::string(*text), Connected);
-    } else if (isInitialized) {
+    } else if (m_hasInitialData) {
         LogError("Subscribe: initial data doesn't contain configName {0}, invoke empty callback ",
                  configName);
         callBack("", Connected);
@@ -325,28 +401,36 @@ void CloudControllerManager::Subscribe(const std::string& configName, Callback c
 void CloudControllerManager::UnSubscribe(const std::string& configName, const Callback& callBack) {
     Callbacks* callbacks = m_subscribers.Find(configName);
     if (!callbacks) return;
+
+    // If `callBack` is subscribed several times, remove only its last subscription.
     const auto last = std::find(callbacks->rbegin(), callbacks->rend(), callBack);
     if (last != callbacks->rend()) callbacks->erase(std::next(last).base());
 }
 
 void CloudControllerManager::GetCloudControl(const std::string& configName, Callback callBack) {
-    if (const std::string* text = taskContent.Find(configName))
-        return callBack(std::string(*text), Connected);
+    if (const std::string* text = m_texts.Find(configName)) {
+        // Pass a copy of the text: the callback may reconnect, which clears m_texts.
+        callBack(std::string(*text), Connected);
+        return;
+    }
+
+    // Keep the callback even if it gets an empty text now: the real text may arrive later.
     m_waiting[configName].push_back(callBack);
-    if (!isInitialized) return;
+    if (!m_hasInitialData) return;
     LogError("GetCloudControl: initial data doesn't contain configName {0}, invoke empty callback",
              configName);
     callBack("", Connected);
 }
 
+/// Returns whether the text has arrived. Also logs all texts that have arrived.
 bool CloudControllerManager::CheckHasConfig(const std::string& configName) {
     LogInfo("in CheckHasConfig keys == ");
-    for (const auto& [name, text] : taskContent) LogInfo("key == {0} value == {1}", name, text);
-    return taskContent.Has(configName);
+    for (const auto& [name, text] : m_texts) LogInfo("key == {0} value == {1}", name, text);
+    return m_texts.Has(configName);
 }
 
 bool CloudControllerManager::CheckHasTaskURL(const std::string& configName) {
-    return taskUrls.Has(configName) || m_loading.Has(configName);
+    return m_pendingUrls.Has(configName) || m_downloads.Has(configName);
 }
 
 }  // namespace Telvo::Zuzi::QEL::CloudController

@@ -9,7 +9,8 @@
 
 namespace com::telvo::vask::proto::lib {
 class DeviceInfo;
-}
+class TaskInfo;
+}  // namespace com::telvo::vask::proto::lib
 
 namespace engine {
 class HttpRequest;
@@ -37,8 +38,8 @@ public:
     CloudControllerManager();
     ~CloudControllerManager() override;
 
-    void Init(const IPEndPoint& ipEndPoint, const std::string& ak, const std::string& sk,
-              const std::string& channel, const std::string& clientVersion, const std::string& devicedId,
+    void Init(const IPEndPoint& ipEndPoint, const std::string& accessKey, const std::string& secretKey,
+              const std::string& channel, const std::string& clientVersion, const std::string& deviceId,
               const std::string& osVersion, const std::string& platform, const std::string& stage,
               const std::string& clientHotFixVersion) override;
     void Dispose() override;
@@ -76,27 +77,42 @@ private:
     void OpenStream();
     CloudStream::Target MakeTarget() const;
     void LogAnnouncement() const;
-    void OnAnnounced(CloudStream::State state, bool told);
+    void OnAnnounced(CloudStream::State state, bool isSent);
     void OnResponse(const com::telvo::vask::proto::lib::TaskResponse& response);
+    /// Stores a configuration text, and delivers it if it's issued. If it's paused, delivers an empty text.
+    void OnText(const com::telvo::vask::proto::lib::TaskInfo& task);
+    /// Stores the address of a configuration text if it's issued. If it's paused, delivers an empty text.
+    void OnAddress(const com::telvo::vask::proto::lib::TaskInfo& task);
     void OnEnded(CloudStream::State state, const std::string& error);
     void ChangeState(CloudStream::State state);
 
     // --- Texts from the server
-    /// Called in every frame: downloads the texts for which the server has sent only an address, and delivers
-    /// those that have arrived. Downloads run in parallel, so a slow one doesn't delay the others.
-    void UpdateDownloads();
+    /// Starts downloading the texts for which the server has sent only an address. Downloads run in parallel,
+    /// so a slow one doesn't delay the others.
+    void StartDownloads();
+    /// Delivers the texts whose downloads have ended. If a download has failed, delivers an empty text.
+    void DeliverDownloads();
+    /// Stores and returns the downloaded text. Returns an empty text and logs an error if there is none.
+    /// `request` is null if the address was invalid.
+    std::string StoreDownload(const std::string& name, const engine::HttpRequest* request);
     /// Stores a text, or returns false if all texts together would take too much memory.
     bool StoreText(const std::string& name, const std::string& text);
+    /// Queues the text for all callbacks that wait for it. RunDeliveries() then passes it to them.
     void DeliverText(const std::string& name, const std::string& text);
     void QueueDelivery(const std::string& name, Callbacks callbacks, const std::string& text);
+    void RunDeliveries();
     static void Call(const Callbacks& callbacks, const std::string& text,
                      Protocol::GRPCChannelStatusMsg status);
     void Update(float seconds);
     void OnInitialDataComplete();
+    /// Passes an empty text to those callbacks in `registry` whose text hasn't arrived. `kind`: name of the
+    /// registry in the log.
+    void CallWithoutText(const Registry& registry, const char* kind) const;
     static engine::Task<> UpdateEachFrame(std::weak_ptr<CloudControllerManager> manager);
 
-    std::string ak, sk;
-    IPEndPoint curIpEndPoint;
+    /// The key pair that signs the request for a stream.
+    std::string m_accessKey, m_secretKey;
+    IPEndPoint m_endPoint;
     const std::unique_ptr<com::telvo::vask::proto::lib::DeviceInfo> deviceInfo;
 
     std::unique_ptr<CloudStream> m_stream;
@@ -104,18 +120,25 @@ private:
     Phase m_phase = Phase::Stopped;
     /// Whether the server has sent all its initial data. The client assumes this once the server has sent
     /// nothing for RESPONSE_TIMEOUT seconds.
-    bool isInitialized = false;
-    float responseTimer = 0;
+    bool m_hasInitialData = false;
+    /// Time since the last response, or since the stream was opened, in seconds. Stops at about
+    /// RESPONSE_TIMEOUT.
+    float m_silentSeconds = 0;
 
-    Texts taskContent, taskUrls;
+    /// `m_texts`: the texts that have arrived. `m_pendingUrls`: addresses of texts whose download hasn't
+    /// begun.
+    Texts m_texts, m_pendingUrls;
     /// Running downloads of configuration texts, by the name of the configuration. Null if the address that
     /// the server has sent is invalid.
-    engine::OrderedMap<std::string, std::shared_ptr<engine::HttpRequest>> m_loading;
-    /// Size of taskContent in bytes, with names and an estimated overhead for each entry.
+    engine::OrderedMap<std::string, std::shared_ptr<engine::HttpRequest>> m_downloads;
+    /// Size of m_texts in bytes, with names and an estimated overhead for each entry.
     size_t m_bytes = 0;
+    /// `m_subscribers`: callbacks from Subscribe(). `m_waiting`: callbacks from GetCloudControl() that
+    /// haven't got their text yet.
     Registry m_subscribers, m_waiting;
-    std::vector<Delivery> m_due;
-    engine::TaskHandle m_steps;
+    std::vector<Delivery> m_deliveries;
+    /// Runs UpdateEachFrame().
+    engine::TaskHandle m_updates;
 };
 
 }  // namespace Telvo::Zuzi::QEL::CloudController

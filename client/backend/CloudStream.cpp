@@ -29,24 +29,27 @@ namespace {
 /// reach this maximum.
 constexpr size_t MaxWaitingBytes = 16 << 20, ResponseOverhead = 10'000;
 
-std::string CheckedAddress(const Protocol::IPEndPoint& endPoint) {
+/// Returns the address in the form that gRPC reads. Throws an InvalidArgumentError if it isn't an IP address
+/// with a valid port.
+std::string GrpcAddress(const Protocol::IPEndPoint& endPoint) {
     in6_addr ignored;
-    const bool four = inet_pton(AF_INET, endPoint.Address.c_str(), &ignored) == 1;
-    const bool six = !four && inet_pton(AF_INET6, endPoint.Address.c_str(), &ignored) == 1;
-    if ((!four && !six) || endPoint.Port <= 0 || endPoint.Port > 0xFFFF) {
+    const bool isIpv4 = inet_pton(AF_INET, endPoint.Address.c_str(), &ignored) == 1;
+    const bool isIpv6 = !isIpv4 && inet_pton(AF_INET6, endPoint.Address.c_str(), &ignored) == 1;
+    const bool isValidPort = endPoint.Port > 0 && endPoint.Port <= 0xFFFF;
+    if ((!isIpv4 && !isIpv6) || !isValidPort) {
         throw engine::InvalidArgumentError(
             "The address of the cloud-control service isn't a valid IP address and port");
     }
-    return engine::Format(four ? "ipv4:{0}:{1}" : "ipv6:[{0}]:{1}", endPoint.Address, endPoint.Port);
+    return engine::Format(isIpv4 ? "ipv4:{0}:{1}" : "ipv6:[{0}]:{1}", endPoint.Address, endPoint.Port);
 }
 
 /// Throws an InvalidArgumentError if gRPC can't send `value`. Without this check, gRPC would end the process.
 void CheckMetadata(const std::string& value) {
     const grpc::Slice slice(value);
     const grpc_slice view = slice.c_slice();
-    const bool legal = grpc_header_nonbin_value_is_legal(view);
+    const bool isLegal = grpc_header_nonbin_value_is_legal(view);
     grpc_slice_unref(view);
-    if (!legal)
+    if (!isLegal)
         throw engine::InvalidArgumentError(
             "A setting for the cloud-control service contains characters that can't be sent");
 }
@@ -60,7 +63,8 @@ grpc::SslCredentialsOptions SslOptions() {
     return options;
 }
 
-std::shared_ptr<grpc::Channel> Open(const CloudStream::Target& target,
+/// `address`: result of GrpcAddress().
+std::shared_ptr<grpc::Channel> Open(const std::string& address, const CloudStream::Target& target,
                                     const grpc::SslCredentialsOptions& authorities) {
     grpc::ChannelArguments arguments;
     // Use a new connection for each stream. If streams shared a connection that has failed, gRPC would make
@@ -69,9 +73,9 @@ std::shared_ptr<grpc::Channel> Open(const CloudStream::Target& target,
     arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
     // Check the certificate against the service's name, because the address is only an IP address.
     if (target.secure) arguments.SetSslTargetNameOverride(target.host);
-    return grpc::CreateCustomChannel(
-        CheckedAddress(target.endPoint),
-        target.secure ? grpc::SslCredentials(authorities) : grpc::InsecureChannelCredentials(), arguments);
+    const auto credentials =
+        target.secure ? grpc::SslCredentials(authorities) : grpc::InsecureChannelCredentials();
+    return grpc::CreateCustomChannel(address, credentials, arguments);
 }
 
 }  // namespace
@@ -83,11 +87,11 @@ std::shared_ptr<grpc::Channel> Open(const CloudStream::Target& target,
 /// the end of the stream.
 class CloudStream::Call : public grpc::ClientBidiReactor<TaskRequest, grpc::ByteBuffer> {
 public:
-    Call(const Target& target, const grpc::SslCredentialsOptions& authorities,
+    Call(const std::string& address, const Target& target, const grpc::SslCredentialsOptions& authorities,
          const TaskRequest& announcement, std::weak_ptr<Handlers> handlers)
         : m_handlers(std::move(handlers)),
           m_announcement(announcement),
-          m_channel(Open(target, authorities)),
+          m_channel(Open(address, target, authorities)),
           m_stub(m_channel) {
         m_context.AddMetadata("token", target.token);
         m_context.AddMetadata("domain", target.host);
@@ -103,14 +107,15 @@ public:
     void Cancel() { m_context.TryCancel(); }
     void WaitForEnd() {
         std::unique_lock lock(m_mutex);
-        m_changed.wait(lock, [this] { return m_over; });
+        m_changed.wait(lock, [this] { return m_hasEnded; });
     }
 
 private:
-    template <typename Tell>
-    void CallOnMainThread(Tell tell) {
-        VR::Loom::QueueOnMainThread([weak = m_handlers, tell] {
-            if (const auto handlers = weak.lock()) tell(*handlers);
+    /// Calls `call(handlers)` on the main thread, unless the CloudStream has been destroyed by then.
+    template <typename CallHandler>
+    void CallOnMainThread(CallHandler call) {
+        VR::Loom::QueueOnMainThread([weak = m_handlers, call] {
+            if (const auto handlers = weak.lock()) call(*handlers);
         });
     }
     State ChannelState() const { return static_cast<State>(m_channel->GetState(false)); }
@@ -122,18 +127,24 @@ private:
 
     void OnReadDone(bool ok) override {
         if (!ok) return;  // OnDone() follows with the reason
+
         const auto response = std::make_shared<TaskResponse>();
-        const size_t load = m_received.Length() + ResponseOverhead;
+        const size_t bytes = m_received.Length() + ResponseOverhead;
         grpc::ProtoBufferReader reader(&m_received);
         if (!response->ParseFromZeroCopyStream(&reader))
             m_cancelReason = "the server has sent an invalid message";
-        if ((m_waitingBytes += load) > MaxWaitingBytes)
+        if (m_waitingBytes + bytes > MaxWaitingBytes)
             m_cancelReason = "the server has sent too much data at once";
-        if (m_cancelReason) return Cancel();
+        if (m_cancelReason) {
+            Cancel();
+            return;
+        }
+
+        m_waitingBytes += bytes;
         // Capturing `this` is safe: CallOnMainThread() calls the function only while the handlers exist, and
         // they are released before this object is destroyed.
-        CallOnMainThread([this, response, load](const Handlers& handlers) {
-            m_waitingBytes -= load;
+        CallOnMainThread([this, response, bytes](const Handlers& handlers) {
+            m_waitingBytes -= bytes;
             handlers.onResponse(*response);
         });
         StartRead(&m_received);
@@ -147,7 +158,7 @@ private:
 
         // Notify inside the lock: as soon as the waiting thread gets the lock, it destroys this object.
         std::lock_guard lock(m_mutex);
-        m_over = true;
+        m_hasEnded = true;
         m_changed.notify_all();
     }
 
@@ -165,27 +176,34 @@ private:
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
-    bool m_over = false;
+    /// Whether gRPC has called OnDone(), after which it doesn't use this object any more.
+    bool m_hasEnded = false;
 };
 
 CloudStream::CloudStream(const Target& target, const TaskRequest& announcement, Handlers handlers)
     : m_handlers(std::make_shared<Handlers>(std::move(handlers))) {
-    CheckedAddress(target.endPoint);
+    // Check the settings here, so that this constructor throws if they are invalid. The call is only created
+    // later, on another thread.
+    const std::string address = GrpcAddress(target.endPoint);
     for (const std::string& value : {target.token, target.host}) CheckMetadata(value);
+
     m_making = engine::RunInBackground([=, authorities = SslOptions(), weak = std::weak_ptr(m_handlers)] {
-        auto call = std::make_unique<Call>(target, authorities, announcement, weak);
+        auto call = std::make_unique<Call>(address, target, authorities, announcement, weak);
         call->Start();
         return call;
     });
 }
 
 CloudStream::~CloudStream() {
+    // From now on, no handler is called.
     m_handlers.reset();
+    // This also sets m_call.
     Cancel();
     m_call->WaitForEnd();
 }
 
 void CloudStream::Cancel() {
+    // Result() waits for the thread that creates the call. If none has begun, it creates the call here.
     if (!m_call) m_call = m_making->Result();
     m_call->Cancel();
 }

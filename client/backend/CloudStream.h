@@ -32,9 +32,9 @@ public:
     };
     struct Handlers {
         std::function<void(const com::telvo::vask::proto::lib::TaskResponse&)> onResponse;
-        /// Called when the first message, the constructor's `announcement`, has been sent (`told` is true) or
-        /// couldn't be sent (`told` is false).
-        std::function<void(State state, bool told)> onAnnounced;
+        /// Called when the first message, the constructor's `announcement`, has been sent (`isSent` is true)
+        /// or couldn't be sent (`isSent` is false).
+        std::function<void(State state, bool isSent)> onAnnounced;
         /// Called when the stream has ended, after all other handlers. `error` is empty if the server has
         /// closed the stream after sending everything.
         std::function<void(State state, const std::string& error)> onEnded;
@@ -56,6 +56,7 @@ private:
     std::shared_ptr<Handlers> m_handlers;
     /// Creates `m_call` on another thread, since starting gRPC would delay the frame.
     std::shared_ptr<engine::BackgroundWork<std::unique_ptr<Call>>> m_making;
+    /// Null until Cancel() takes it from `m_making`.
     std::unique_ptr<Call> m_call;
 };
 

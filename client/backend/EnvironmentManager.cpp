@@ -51,15 +51,16 @@ engine::Task<> EnvironmentManager::InitCloudConfig() { return RequestCloudConfig
 
 engine::Task<> EnvironmentManager::RequestCloudConfig(std::shared_ptr<EnvironmentManager> self) {
     const auto cloud = APPFramework::ServiceManager::Get<ICloudControllerManager>();
-    const auto answered = std::make_shared<bool>(false);
+    const auto hasAnswer = std::make_shared<bool>(false);
     // Capture no references: this callback may run again after the task has ended, if the server sends the
     // table later.
-    cloud->GetCloudControl(config, [self, answered](const std::string& text, GRPCChannelStatusMsg) {
-        self->m_shipped = self->ShippedConfigList();
+    cloud->GetCloudControl(config, [self, hasAnswer](const std::string& text, GRPCChannelStatusMsg) {
+        // Save the shipped table before the text changes it for the first time.
+        if (!self->m_shipped) self->m_shipped = self->EnvironmentConfigList();
         self->ParseConfig(text);
-        *answered = true;
+        *hasAnswer = true;
     });
-    while (!*answered && cloud->IsStarted()) co_await engine::NextFrame();
+    while (!*hasAnswer && cloud->IsStarted()) co_await engine::NextFrame();
 }
 
 }  // namespace Telvo::Zuzi::QEL::Environment

@@ -16,11 +16,16 @@ bool IsDevelop() { return Environments()->Version() == RunVersion::DEVELOP; }
 
 }  // namespace
 
+/// Returns the address that the chosen environment has in its member `key`.
 std::string HttpProtocol::Base(std::string Config::*key) {
     if (const auto entry = Environments()->CurEnvironmentConfig()) return (*entry).*key;
-    static bool told = false;
-    if (!std::exchange(told, true))
+
+    // Log this only once, since every request asks for an address.
+    static bool isLogged = false;
+    if (!isLogged) {
+        isLogged = true;
         engine::LogError("The environment table has no servers for the chosen environment");
+    }
     return {};
 }
 
@@ -42,22 +47,22 @@ std::string HttpProtocol::AVATAR_QUERY(uint64_t user_id) {
 }
 
 std::string HttpProtocol::CUSTOM_DEVELOP_ASSETS_AK_SK_URL() {
-    return Join(CUSTOM_BUSINESS_DOMAIN(), std::string("/ostrel/api/v2/sandbox/client/resource/vum/acquire/") +
-                                              (IsDevelop() ? "develop" : "online"));
+    const std::string version = IsDevelop() ? "develop" : "online";
+    return Join(CUSTOM_BUSINESS_DOMAIN(), "/ostrel/api/v2/sandbox/client/resource/vum/acquire/" + version);
 }
 
 std::string HttpProtocol::SpaceMapConfigUrl() {
     const int32_t environment = Environments()->Environment();
-    const bool audit = environment == TEST_ENVIRONMENT_AUDIT || environment == ONLINE_ENVIRONMENT_AUDIT;
-    return Join(CUSTOM_BUSINESS_DOMAIN(),
-                std::string("/ostrel/api/v2/vr/client/space_map/list?stage=") + (audit ? "audit" : "online"));
+    const bool isAudit = environment == TEST_ENVIRONMENT_AUDIT || environment == ONLINE_ENVIRONMENT_AUDIT;
+    const std::string stage = isAudit ? "audit" : "online";
+    return Join(CUSTOM_BUSINESS_DOMAIN(), "/ostrel/api/v2/vr/client/space_map/list?stage=" + stage);
 }
 
 std::string HttpProtocol::SpaceShareLink() {
     const int32_t environment = Environments()->Environment();
-    const bool test = environment == DEVELOP_ENVIRONMENT || environment == TEST_ENVIRONMENT;
+    const bool isTest = environment == DEVELOP_ENVIRONMENT || environment == TEST_ENVIRONMENT;
     const Deployment deployment = Deployment::Read();
-    return Join(test ? deployment.testShareDomain : deployment.shareDomain, "/ostrel/app/share/vr");
+    return Join(isTest ? deployment.testShareDomain : deployment.shareDomain, "/ostrel/app/share/vr");
 }
 
 }  // namespace Telvo::Zuzi::QEL::RestApi::Protocol

@@ -35,12 +35,13 @@ public:
 
     static APPFramework::Core::ServiceReferenceAttribute Reference() { return {"CloudStorage", "Cloud"}; }
 
-    /// Connects to the server. `ak` and `sk` are the key pair that signs the request. The other texts
-    /// describe the client and its device to the server.
-    virtual void Init(const IPEndPoint& ipEndPoint, const std::string& ak, const std::string& sk,
-                      const std::string& channel, const std::string& clientVersion,
-                      const std::string& devicedId, const std::string& osVersion, const std::string& platform,
-                      const std::string& stage, const std::string& clientHotFixVersion) = 0;
+    /// Connects to the server. `accessKey` and `secretKey` are the key pair that signs the request. The other
+    /// texts describe the client and its device to the server.
+    virtual void Init(const IPEndPoint& ipEndPoint, const std::string& accessKey,
+                      const std::string& secretKey, const std::string& channel,
+                      const std::string& clientVersion, const std::string& deviceId,
+                      const std::string& osVersion, const std::string& platform, const std::string& stage,
+                      const std::string& clientHotFixVersion) = 0;
     /// Ends the stream, and forgets all callbacks and all configuration texts that have arrived. Call this
     /// when the application ends, and don't use the service afterwards.
     virtual void Dispose() = 0;

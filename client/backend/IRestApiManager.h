@@ -71,7 +71,7 @@ public:
 
     /// Signs in with the cookie of the account service. If `anonymous` is true, ignores the cookie and signs
     /// in to a temporary account for this device.
-    virtual void LoginTelvoTessera(const Text& passCookie, SignedIn onSuccessed, Refused onFailed,
+    virtual void LoginTelvoTessera(const Text& accountCookie, SignedIn onSuccessed, Refused onFailed,
                                    bool anonymous) = 0;
     virtual void GetTenant(Answered onSuccessed, Refused onFailed) = 0;
     /// Fetches the addresses of the proxies for the developers' sandbox. `onSuccessed` also gets responses
@@ -116,9 +116,9 @@ public:
                                        timeout, vrCookie, std::move(onRecv));
     }
 
-    static void LoginTelvoTessera(const Text& passCookie, SignedIn onSuccessed, Refused onFailed,
+    static void LoginTelvoTessera(const Text& accountCookie, SignedIn onSuccessed, Refused onFailed,
                                   bool anonymous) {
-        Service()->LoginTelvoTessera(passCookie, std::move(onSuccessed), std::move(onFailed), anonymous);
+        Service()->LoginTelvoTessera(accountCookie, std::move(onSuccessed), std::move(onFailed), anonymous);
     }
     static void GetTenant(Answered onSuccessed, Refused onFailed) {
         Service()->GetTenant(std::move(onSuccessed), std::move(onFailed));

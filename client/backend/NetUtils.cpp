@@ -19,14 +19,17 @@ namespace {
 
 constexpr int SecondsValid = 1200;
 
-std::atomic<std::time_t> s_ahead{0};
+/// See NetUtils::ServerClockOffset().
+std::atomic<std::time_t> s_serverClockOffset{0};
 
-std::string Timestamp() {
-    const std::time_t now = NetUtils::Now() + s_ahead;
+/// Returns the current time by the servers' clock, in the form that signatures contain.
+std::string ServerTimestamp() {
+    const std::time_t now = NetUtils::Now() + s_serverClockOffset;
     std::tm parts{};
     gmtime_r(&now, &parts);
     char text[32];
-    return {text, std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts)};
+    const size_t length = std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts);
+    return {text, length};
 }
 
 /// Decodes a name or a value in a query as the servers do: every "+" becomes a space, even an encoded one.
@@ -38,52 +41,63 @@ std::string DecodeQuery(std::string_view text) {
 
 std::time_t NetUtils::Now() { return engine::Application::Get().clock.UtcMilliseconds() / 1000; }
 
-std::time_t NetUtils::ServerClockOffset() { return s_ahead; }
+std::time_t NetUtils::ServerClockOffset() { return s_serverClockOffset; }
 
-void NetUtils::ReadServerTime(const engine::HttpHeaders& answer, std::time_t asked) {
-    std::istringstream date(answer["Date"]);
+void NetUtils::ReadServerTime(const engine::HttpHeaders& headers, std::time_t sendTime) {
+    std::istringstream date(headers["Date"]);
     date.imbue(std::locale::classic());
     std::tm parts{};
-    if (!(date >> std::get_time(&parts, "%a, %d %b %Y %H:%M:%S"))) return;
+    date >> std::get_time(&parts, "%a, %d %b %Y %H:%M:%S");
+    if (!date) return;
+
+    // If the response comes through a cache, "Age" is the number of seconds since the server wrote "Date".
+    const std::time_t age = engine::ParseInteger<uint32_t>(headers["Age"]).value_or(0);
+    const std::time_t serverTime = timegm(&parts) + age;
+    const std::time_t now = Now();
+
     // Ignore differences between the clocks of up to this many seconds. The server may have written its time
     // at any moment since the request was sent.
-    constexpr std::time_t Slack = 60;
-    // If the response comes through a cache, "Age" is the number of seconds since the server wrote "Date".
-    const std::time_t age = engine::ParseInteger<uint32_t>(answer["Age"]).value_or(0);
-    const std::time_t told = timegm(&parts) + age, now = Now();
-    s_ahead = told < asked - Slack || told > now + Slack ? told - now : 0;
+    constexpr std::time_t Tolerance = 60;
+    const bool isDifferent = serverTime < sendTime - Tolerance || serverTime > now + Tolerance;
+    s_serverClockOffset = isDifferent ? serverTime - now : 0;
 }
 
-std::string NetUtils::GetTelvoAuthentication(const std::string& ak, const std::string& sk,
-                                             const std::string& url, const std::string& Method) {
+std::string NetUtils::GetTelvoAuthentication(const std::string& accessKey, const std::string& secretKey,
+                                             const std::string& url, const std::string& method) {
     const auto uri = engine::Url::Parse(url);
     if (!uri) throw engine::InvalidArgumentError("Only an absolute address can be signed");
-    return Sign(ak, sk, SecondsValid, TelvoAuthenticationCanonicalRequest(*uri, Method));
+    return Sign(accessKey, secretKey, SecondsValid, TelvoAuthenticationCanonicalRequest(*uri, method));
 }
 
-std::string NetUtils::Sign(const std::string& ak, const std::string& sk, int seconds,
+std::string NetUtils::Sign(const std::string& accessKey, const std::string& secretKey, int seconds,
                            const std::string& canonicalRequest, const std::string& headers) {
-    const std::string prefix = "qor-auth-v1/" + ak + "/" + Timestamp() + "/" + engine::ToText(seconds);
+    const std::string prefix =
+        "qor-auth-v1/" + accessKey + "/" + ServerTimestamp() + "/" + engine::ToText(seconds);
     // The key for the second hash is the first hash as hexadecimal text, not as bytes.
-    const std::string key = TelvoAuthenticationHex(engine::HmacSha256(sk, prefix));
+    const std::string key = TelvoAuthenticationHex(engine::HmacSha256(secretKey, prefix));
     return prefix + "/" + headers + "/" + TelvoAuthenticationHex(engine::HmacSha256(key, canonicalRequest));
 }
 
-std::string NetUtils::TelvoAuthenticationCanonicalRequest(const engine::Url& uri, const std::string& Method) {
+/// Returns the text that the signature of a request covers.
+std::string NetUtils::TelvoAuthenticationCanonicalRequest(const engine::Url& uri, const std::string& method) {
+    constexpr bool EncodeSlash = false;
+
     std::vector<std::string> pairs;
     for (const auto& [name, value] : ParseQueryString(uri.query)) {
-        pairs.push_back(TelvoAuthenticationUriEncode(name, false) + "=" +
-                        TelvoAuthenticationUriEncode(value, false));
+        pairs.push_back(TelvoAuthenticationUriEncode(name, EncodeSlash) + "=" +
+                        TelvoAuthenticationUriEncode(value, EncodeSlash));
     }
     std::sort(pairs.begin(), pairs.end());
 
-    std::string host = uri.host.find(':') == uri.host.npos ? uri.host : "[" + uri.host + "]";
-    const bool usualPort =
+    const bool isIpv6 = uri.host.find(':') != uri.host.npos;
+    std::string host = isIpv6 ? "[" + uri.host + "]" : uri.host;
+    const bool isUsualPort =
         (uri.scheme == "https" && uri.port == 443) || (uri.scheme == "http" && uri.port == 80);
-    if (!usualPort) host += ":" + engine::ToText(uri.port);
+    if (!isUsualPort) host += ":" + engine::ToText(uri.port);
 
-    return Method + "\n" + TelvoAuthenticationUriEncode(engine::PercentDecode(uri.path), false) + "\n" +
-           engine::Join(pairs, "&") + "\nhost:" + TelvoAuthenticationUriEncode(host, false);
+    const std::string path = TelvoAuthenticationUriEncode(engine::PercentDecode(uri.path), EncodeSlash);
+    return method + "\n" + path + "\n" + engine::Join(pairs, "&") +
+           "\nhost:" + TelvoAuthenticationUriEncode(host, EncodeSlash);
 }
 
 std::string NetUtils::TelvoAuthenticationUriEncode(std::string_view input, bool encodeSlash) {
@@ -96,12 +110,15 @@ engine::OrderedMap<std::string, std::string> NetUtils::ParseQueryString(
     std::optional<std::string_view> query) {
     if (!query) throw engine::ArgumentMissingError("query");
     if (query->starts_with('?')) query->remove_prefix(1);
+
     engine::OrderedMap<std::string, std::string> values;
     for (const std::string& piece : engine::Split(*query, "&")) {
         const size_t equals = piece.find('=');
-        if (equals == piece.npos) continue;
-        const std::string name = DecodeQuery(piece.substr(0, equals)),
-                          value = DecodeQuery(piece.substr(equals + 1));
+        const bool hasValue = equals != piece.npos;
+        if (!hasValue) continue;
+        const std::string name = DecodeQuery(piece.substr(0, equals));
+        const std::string value = DecodeQuery(piece.substr(equals + 1));
+
         const auto known = std::find_if(values.begin(), values.end(), [&](const auto& entry) {
             return engine::EqualsIgnoringCase(entry.first, name);
         });

@@ -20,9 +20,9 @@ namespace Telvo::Zuzi::QEL::RestApi {
 class NetUtils {
 public:
     /// Reads the servers' time from the headers of a response. Signatures are only valid by the servers'
-    /// clock, and a device's clock may be hours off, so call this with every response. `asked` is what Now()
-    /// returned when the request was sent.
-    static void ReadServerTime(const engine::HttpHeaders& answer, std::time_t asked);
+    /// clock, and a device's clock may be hours off, so call this with every response. `sendTime` is what
+    /// Now() returned when the request was sent.
+    static void ReadServerTime(const engine::HttpHeaders& headers, std::time_t sendTime);
     static std::time_t Now();
     /// Returns how many seconds the servers' clock is ahead of the device's, according to the latest
     /// response. Returns 0 before the first response, and if the difference is small.
@@ -30,10 +30,10 @@ public:
 
     /// Returns the value for the header "X-Qor-Signature", which is valid for 20 minutes. Throws an
     /// InvalidArgumentError if `url` isn't absolute.
-    static std::string GetTelvoAuthentication(const std::string& ak, const std::string& sk,
-                                              const std::string& url, const std::string& Method);
+    static std::string GetTelvoAuthentication(const std::string& accessKey, const std::string& secretKey,
+                                              const std::string& url, const std::string& method);
     /// Returns the text to sign: method, path, query and host on four lines, without a final line break.
-    static std::string TelvoAuthenticationCanonicalRequest(const engine::Url& uri, const std::string& Method);
+    static std::string TelvoAuthenticationCanonicalRequest(const engine::Url& uri, const std::string& method);
     /// Percent-encodes all but letters, digits and "-._~", and keeps slashes unless `encodeSlash` is true.
     static std::string TelvoAuthenticationUriEncode(std::string_view input, bool encodeSlash);
     static std::string TelvoAuthenticationHex(std::string_view bytes);
@@ -45,7 +45,7 @@ public:
 
     /// Returns the signature of any request, valid for `seconds`. `canonicalRequest` describes the request as
     /// TelvoAuthenticationCanonicalRequest() does; `headers` names the headers in it, separated by ";".
-    static std::string Sign(const std::string& ak, const std::string& sk, int seconds,
+    static std::string Sign(const std::string& accessKey, const std::string& secretKey, int seconds,
                             const std::string& canonicalRequest, const std::string& headers = "host");
 };
 

@@ -15,8 +15,9 @@ using Environment::Protocol::RunVersion;
 
 namespace {
 
-engine::HttpCall MakeHttpCall(std::string& url, std::string& method, std::string& body,
-                              engine::HttpHeaders& headers, int timeout) {
+/// `timeout`: in seconds.
+engine::HttpCall MakeHttpCall(std::string url, std::string method, std::string body,
+                              engine::HttpHeaders headers, int timeout) {
     return {.method = std::move(method),
             .url = std::move(url),
             .headers = std::move(headers),
@@ -30,66 +31,86 @@ struct RestApiManager::Request {
     engine::HttpCall call;
     Protocol::HttpSucceeded onSuccessed;
     Protocol::HttpFailed onFailed;
-    bool vrCookie = false;
+    /// Whether to send the signed-in account and its token.
+    bool withLogin = false;
+    /// Gets the response body piece by piece. May be null.
     engine::HttpRequest::ChunkHandler onChunk;
 };
 
-engine::Task<> RestApiManager::_http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+engine::Task<> RestApiManager::_http(Text url, Text method, Text body, engine::HttpHeaders headers,
                                      Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed,
-                                     int timeout, bool vrCookie) {
-    return Run(shared_from_this(), {MakeHttpCall(url, Method, param, reqHeaders, timeout),
-                                    std::move(onSuccessed), std::move(onFailed), vrCookie, nullptr});
+                                     int timeout, bool withLogin) {
+    Request request{
+        .call = MakeHttpCall(std::move(url), std::move(method), std::move(body), std::move(headers), timeout),
+        .onSuccessed = std::move(onSuccessed),
+        .onFailed = std::move(onFailed),
+        .withLogin = withLogin,
+        .onChunk = nullptr};
+    return Run(shared_from_this(), std::move(request));
 }
 
-engine::Task<> RestApiManager::_http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+engine::Task<> RestApiManager::_http_stream(Text url, Text method, Text body, engine::HttpHeaders headers,
                                             Protocol::HttpSucceeded onSuccessed,
-                                            Protocol::HttpFailed onFailed, int timeout, bool vrCookie,
+                                            Protocol::HttpFailed onFailed, int timeout, bool withLogin,
                                             Protocol::HttpReceived onRecv) {
+    // The handler passes on only whole characters, even if one arrives in two pieces.
     const auto handler = std::make_shared<StreamingDownloadHandlerScript>(std::move(onRecv));
-    return Run(shared_from_this(),
-               {MakeHttpCall(url, Method, param, reqHeaders, timeout), std::move(onSuccessed),
-                std::move(onFailed), vrCookie, [handler](auto bytes) { handler->ReceiveData(bytes); }});
+    Request request{
+        .call = MakeHttpCall(std::move(url), std::move(method), std::move(body), std::move(headers), timeout),
+        .onSuccessed = std::move(onSuccessed),
+        .onFailed = std::move(onFailed),
+        .withLogin = withLogin,
+        .onChunk = [handler](std::string_view bytes) { handler->ReceiveData(bytes); }};
+    return Run(shared_from_this(), std::move(request));
 }
 
 engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request request) {
+    const bool hasLogin = request.withLogin && !self->accountId.empty();
     // Returns whether the user who made this request has signed out in the meantime. If so, the response is
     // dropped, even if the same user has signed in again.
-    const auto hasSignedOut = [self, isOwn = request.vrCookie && !self->accountId.empty(),
-                               user = self->m_userChanges] { return isOwn && user != self->m_userChanges; };
+    const auto hasSignedOut = [self, hasLogin, userChanges = self->m_userChanges] {
+        return hasLogin && userChanges != self->m_userChanges;
+    };
     if (request.onChunk) {
-        request.onChunk = [hasSignedOut, take = std::move(request.onChunk)](std::string_view bytes) {
-            if (!hasSignedOut()) take(bytes);
+        request.onChunk = [hasSignedOut, receive = std::move(request.onChunk)](std::string_view bytes) {
+            if (!hasSignedOut()) receive(bytes);
         };
     }
-    std::shared_ptr<engine::HttpRequest> transfer;
-    engine::HttpAnswer answer;
-    try {
-        self->AddHeaders(request);
-        transfer = engine::HttpRequest::Send(std::move(request.call), std::move(request.onChunk));
-    } catch (const engine::InvalidArgumentError& error) {
-        answer.error = error.what();
-    }
-    if (transfer) {
-        const std::time_t asked = NetUtils::Now();
-        co_await transfer;
-        answer = transfer->Answer();
-        transfer.reset();
-        NetUtils::ReadServerTime(answer.headers, asked);
-    }
+
+    engine::HttpAnswer answer = co_await self->Send(request);
     if (hasSignedOut()) answer = {.error = "The user has signed out during the request"};
-    if (!answer.Succeeded()) {
+    if (answer.Succeeded()) {
+        if (request.onSuccessed)
+            request.onSuccessed(answer.status, answer.headers, engine::RepairUtf8(answer.body));
+    } else {
         if (request.onFailed) request.onFailed(answer.status, answer.error);
-    } else if (request.onSuccessed) {
-        request.onSuccessed(answer.status, answer.headers, engine::RepairUtf8(answer.body));
     }
+}
+
+engine::Task<engine::HttpAnswer> RestApiManager::Send(Request& request) const {
+    std::shared_ptr<engine::HttpRequest> transfer;
+    std::string error;
+    try {
+        AddHeaders(request);
+        transfer = engine::HttpRequest::Send(std::move(request.call), std::move(request.onChunk));
+    } catch (const engine::InvalidArgumentError& invalid) {
+        error = invalid.what();
+    }
+    if (!transfer) co_return engine::HttpAnswer{.error = error};
+
+    const std::time_t sendTime = NetUtils::Now();
+    co_await transfer;
+    NetUtils::ReadServerTime(transfer->Answer().headers, sendTime);
+    co_return transfer->Answer();
 }
 
 void RestApiManager::AddHeaders(Request& request) const {
     // Never request a plain path: that would read a file on this device.
     if (!engine::Url::Parse(request.call.url))
         throw engine::InvalidArgumentError("The URL of the request isn't absolute");
+
     engine::HttpHeaders& headers = request.call.headers;
-    if (request.vrCookie) headers.Set("Cookie", GetVRCookie());
+    if (request.withLogin) headers.Set("Cookie", GetVRCookie());
     if (!tenantId.empty()) headers.Set("X-Zuzi-Tenant-Id", tenantId);
     headers.Set("stage", GetStage());
     if (!headers.Find("Content-Type")) headers.Set("Content-Type", "application/json");

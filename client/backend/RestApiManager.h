@@ -26,17 +26,17 @@ public:
     void SetToken(const Text& value) override { token = value; }
     void SetTenantId(const Text& value) override { tenantId = value; }
 
-    engine::Task<> _http(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+    engine::Task<> _http(Text url, Text method, Text body, engine::HttpHeaders headers,
                          Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed, int timeout,
-                         bool vrCookie) override;
-    engine::Task<> _http_stream(Text url, Text Method, Text param, engine::HttpHeaders reqHeaders,
+                         bool withLogin) override;
+    engine::Task<> _http_stream(Text url, Text method, Text body, engine::HttpHeaders headers,
                                 Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed,
-                                int timeout, bool vrCookie, Protocol::HttpReceived onRecv) override;
+                                int timeout, bool withLogin, Protocol::HttpReceived onRecv) override;
     Text GetStage() const override;
     Text GetSignature(const Text& url, const Text& method) override;
 
-    void LoginTelvoTessera(const Text& passCookie, Protocol::SignedIn onSuccessed, Protocol::Refused onFailed,
-                           bool anonymous) override;
+    void LoginTelvoTessera(const Text& accountCookie, Protocol::SignedIn onSuccessed,
+                           Protocol::Refused onFailed, bool anonymous) override;
     void GetTenant(Protocol::Answered onSuccessed, Protocol::Refused onFailed) override;
     void LoginDevelop(std::function<void(const Protocol::DevelopResponse&)> onSuccessed,
                       Protocol::Refused onFailed) override;
@@ -48,8 +48,13 @@ public:
 
 private:
     struct Request;
+    class SignInProcess;
 
+    /// Sends the request, and calls its callbacks.
     static engine::Task<> Run(std::shared_ptr<RestApiManager> self, Request request);
+    /// Sends the request and returns the response. If the URL or a header is invalid, returns the error
+    /// without sending anything. `request` must exist until the task ends.
+    engine::Task<engine::HttpAnswer> Send(Request& request) const;
     /// Adds the headers that every request needs. Throws an InvalidArgumentError if the URL or a header is
     /// invalid.
     void AddHeaders(Request& request) const;
@@ -58,9 +63,12 @@ private:
     /// Signs in, stores the account and its token, and fetches the tenant.
     void SignIn(const Endpoint& endpoint, const Text& body, engine::HttpHeaders headers,
                 Protocol::SignedIn onSuccessed, Protocol::Refused onFailed);
-    void ReadLoginCookies(const engine::HttpHeaders& headers);
+    /// Stores the account and its token, which the response to a sign-in contains as cookies.
+    void StoreLogin(const engine::HttpHeaders& headers);
 
     Text appId, appSecretId, accountId, token, tenantId;
+    /// Increases with each sign-in and sign-out. If it increases while a sign-in runs, that sign-in no longer
+    /// counts.
     int m_signIns = 0;
     /// Number of times that the signed-in account has changed. If it increases while a request runs, the
     /// request's user has signed out.

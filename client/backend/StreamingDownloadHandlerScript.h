@@ -17,24 +17,36 @@ public:
 
     void ReceiveData(std::string_view bytes) {
         m_rest.append(bytes);
-        const std::string text = engine::RepairUtf8(std::string_view(m_rest).substr(0, CompleteLength()));
-        m_rest.erase(0, CompleteLength());
+        const size_t completeLength = CompleteLength();
+        const std::string text = engine::RepairUtf8(std::string_view(m_rest).substr(0, completeLength));
+        m_rest.erase(0, completeLength);
         if (!text.empty() && m_onRecv) m_onRecv(text);
     }
 
 private:
     /// Returns the number of bytes in `m_rest` without an incomplete character at the end.
     size_t CompleteLength() const {
+        // Search backwards for the first byte of the last character. `length`: how many of its bytes are
+        // there. A character has at most four bytes, so it's complete if none of the last three begins it.
         for (size_t length = 1; length <= 3 && length <= m_rest.size(); ++length) {
             const auto byte = static_cast<unsigned char>(m_rest[m_rest.size() - length]);
-            if ((byte & 0xC0) == 0x80) continue;
-            const size_t needed = byte >= 0xF0 ? 4 : byte >= 0xE0 ? 3 : byte >= 0xC0 ? 2 : 1;
-            return needed > length ? m_rest.size() - length : m_rest.size();
+            const bool isFirstByte = (byte & 0xC0) != 0x80;
+            if (!isFirstByte) continue;
+            const bool isComplete = length >= CharacterLength(byte);
+            return isComplete ? m_rest.size() : m_rest.size() - length;
         }
         return m_rest.size();
     }
+    /// Returns the number of bytes in a UTF-8 character that begins with `firstByte`.
+    static size_t CharacterLength(unsigned char firstByte) {
+        if (firstByte >= 0xF0) return 4;
+        if (firstByte >= 0xE0) return 3;
+        if (firstByte >= 0xC0) return 2;
+        return 1;
+    }
 
     std::function<void(const std::string&)> m_onRecv;
+    /// Bytes that haven't been passed on yet.
     std::string m_rest;
 };
 

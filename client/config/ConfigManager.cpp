@@ -17,7 +17,9 @@ std::shared_ptr<LoadAllConfigOperation> ConfigManager::LoadAllConfig(const std::
 }
 
 std::shared_ptr<Protocol::ZData> ConfigManager::FindConfig(const std::string& className) {
+    // The table may be one of those that are loaded when they are first needed.
     if (configsOperation && !Configs().contains(className)) configsOperation->DelayLoad(className);
+
     const auto found = Configs().find(className);
     if (found != Configs().end()) return found->second;
     APPFramework::Utility::LoggerUtils::LogError("试图获取未定义类型的配置文件" + className);

@@ -14,7 +14,8 @@ using APPFramework::Utility::LoggerUtils;
 std::shared_ptr<LoadAllConfigOperation> LoadAllConfigOperation::Start(
     const std::string& path, const std::vector<std::string>& delays) {
     const auto self = std::make_shared<LoadAllConfigOperation>();
-    for (const std::string& className : delays) self->delayOperation[className] = nullptr;
+    // LoadListedTables() sets the operations, which need the tables' names from the index.
+    for (const std::string& className : delays) self->m_delayed[className] = nullptr;
     APPFramework::Utility::App::Instance()->StartTask(Load(self, path));
     return self;
 }
@@ -28,12 +29,15 @@ engine::Task<> LoadAllConfigOperation::Load(std::shared_ptr<LoadAllConfigOperati
         LoggerUtils::LogError("Can't read the index of the configuration tables: " +
                               std::string(error.what()));
     }
+
+    // Wait until the last table has been loaded. This takes at least one frame.
     bool allDone = false;
     while (!allDone) {
         allDone =
             std::ranges::all_of(self->m_loading, [](const auto& entry) { return entry.second->IsDone(); });
         co_await engine::NextFrame();
     }
+
     for (const auto& [className, load] : self->m_loading) self->m_configs.emplace(className, load->data);
     self->m_loading.clear();
     self->m_isDone = true;
@@ -44,24 +48,34 @@ void LoadAllConfigOperation::LoadListedTables(const std::string& index) {
         const std::string className = row.GetValue("className", "");
         if (className.empty()) return;
         const auto load = std::make_shared<LoadSingleConfigOperation>(row.GetValue("name", ""), className);
-        if (isDelayClass(className))
-            delayOperation[className] = load;
-        else if (m_loading.try_emplace(className, load).second)
+        if (isDelayClass(className)) {
+            m_delayed[className] = load;
+            return;
+        }
+
+        const bool isNew = m_loading.try_emplace(className, load).second;
+        if (isNew) {
             load->AsyncLoad();
-        else
+        } else {
             LoggerUtils::LogError("The index of the configuration tables lists " + className +
                                   " twice; only the first entry is used");
+        }
     });
 }
 
 void LoadAllConfigOperation::DelayLoad(const std::string& className) {
-    const auto delayed = delayOperation.find(className);
-    if (delayed == delayOperation.end() || !delayed->second) return;
+    const auto delayed = m_delayed.find(className);
+    const bool isListed = delayed != m_delayed.end() && delayed->second;
+    if (!isListed) return;
+
     // Copy the pointer to the operation: while the table reads its text, it may request other delayed tables,
-    // which changes `delayOperation`.
-    const auto table = std::shared_ptr(delayed->second)->SyncLoad()->data;
+    // which changes `m_delayed`.
+    const std::shared_ptr<LoadSingleConfigOperation> load = delayed->second;
+    load->SyncLoad();
+    const auto table = load->data;
+    // Keep the operation if it has failed, so that the next call tries again.
     if (!table) return;
-    delayOperation.erase(className);
+    m_delayed.erase(className);
     m_configs[className] = table;
 }
 

@@ -19,7 +19,7 @@ public:
                                                          const std::vector<std::string>& delays);
 
     const Protocol::TableMap& Configs() const { return m_configs; }
-    bool isDelayClass(const std::string& className) const { return delayOperation.contains(className); }
+    bool isDelayClass(const std::string& className) const { return m_delayed.contains(className); }
     /// Loads the table of a class that Start() got in `delays`, and blocks until that's done. If loading
     /// fails, the next call tries again. Does nothing for any other class, or before the index has been read.
     void DelayLoad(const std::string& className);
@@ -31,7 +31,7 @@ private:
 
     /// Delayed tables that haven't been loaded yet, by class name. An entry is null until the index has been
     /// read, and stays null if the index doesn't list the class.
-    std::unordered_map<std::string, std::shared_ptr<LoadSingleConfigOperation>> delayOperation;
+    std::unordered_map<std::string, std::shared_ptr<LoadSingleConfigOperation>> m_delayed;
     std::unordered_map<std::string, std::shared_ptr<LoadSingleConfigOperation>> m_loading;
     Protocol::TableMap m_configs;
 };

@@ -29,6 +29,7 @@ std::shared_ptr<LoadSingleConfigOperation> LoadSingleConfigOperation::SyncLoad()
         jsonString = LoadTextNow(name);
         MakeData();
         if (data) {
+            // Tables that load further tables have this property. Other tables ignore it.
             data->RefSetValue("syncLoad", true);
             data->ParseJson(jsonString);
         }

@@ -54,6 +54,12 @@ bool IsRow(const engine::JsonData& row) {
 
 }  // namespace detail
 
+/// Returns "data" from a server's response. Returns null if the response has an error code or no data.
+inline const engine::JsonData* ResponseData(const engine::JsonData& response) {
+    const bool isSuccess = response.GetValue("code", -1) == 0;
+    return isSuccess ? response.GetValue("data") : nullptr;
+}
+
 /// Returns the elements of a JSON array. Throws a JsonError for anything else, which would otherwise look
 /// like an empty table.
 inline const std::vector<engine::JsonData>& ElementsOf(const engine::JsonData& list) {
@@ -62,11 +68,22 @@ inline const std::vector<engine::JsonData>& ElementsOf(const engine::JsonData& l
 }
 
 /// Calls `take(row)` for each row of a table that is a JSON array. Rows that aren't objects are logged and
-/// skipped. Exceptions from `take` aren't caught, so a strict table can stop at an invalid row.
+/// skipped; the log names the class `Table`. Exceptions from `take` aren't caught, so a strict table can stop
+/// at an invalid row.
 template <typename Table, typename Take>
 void ForEachRow(const engine::JsonData& list, Take&& take) {
     for (const engine::JsonData& row : ElementsOf(list)) {
         if (detail::IsRow<Table>(row)) take(row);
+    }
+}
+
+/// Like ForEachRow(), but calls `take(index, row)`. Rows that are skipped count, too.
+template <typename Table, typename Take>
+void ForEachIndexedRow(const engine::JsonData& list, Take&& take) {
+    int32_t index = 0;
+    for (const engine::JsonData& row : ElementsOf(list)) {
+        if (detail::IsRow<Table>(row)) take(index, row);
+        ++index;
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <concepts>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,13 +17,14 @@ namespace Telvo::Zuzi::QEL::Config {
 
 template <typename T>
 T ParseNumber(std::string_view text) {
-    const auto number = [text] {
-        if constexpr (std::floating_point<T>)
-            return engine::ParseFloat(text);
-        else
-            return engine::ParseInteger<T>(text);
-    }();
-    if (!number || engine::Trim(text).empty()) throw engine::JsonError("not a number: " + std::string(text));
+    std::optional<T> number;
+    if constexpr (std::floating_point<T>)
+        number = engine::ParseFloat(text);
+    else
+        number = engine::ParseInteger<T>(text);
+
+    const bool isBlank = engine::Trim(text).empty();
+    if (!number || isBlank) throw engine::JsonError("not a number: " + std::string(text));
     return *number;
 }
 
@@ -44,9 +46,9 @@ inline const std::vector<engine::JsonData>& ListAt(const engine::JsonData& row, 
 }
 
 /// Reads a vector from an object like {"x": 1, "y": 2, "z": 3}.
-inline engine::Vector3 ReadVector(const engine::JsonData& place) {
-    return {ParseNumber<float>(TextAt(place, "x")), ParseNumber<float>(TextAt(place, "y")),
-            ParseNumber<float>(TextAt(place, "z"))};
+inline engine::Vector3 ReadVector(const engine::JsonData& json) {
+    return {ParseNumber<float>(TextAt(json, "x")), ParseNumber<float>(TextAt(json, "y")),
+            ParseNumber<float>(TextAt(json, "z"))};
 }
 
 }  // namespace Telvo::Zuzi::QEL::Config

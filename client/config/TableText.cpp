@@ -21,6 +21,7 @@ std::string TextOrThrow(const Load& load) {
 }  // namespace
 
 engine::Task<std::string> LoadText(std::string key) {
+    // A table in the package of the current space replaces the client's own.
     Load load = StartLoad(engine::Catalog::OfSpace(), key);
     co_await load;
     if (!load->Result()) {
@@ -31,6 +32,7 @@ engine::Task<std::string> LoadText(std::string key) {
 }
 
 std::string LoadTextNow(const std::string& key) {
+    // A table in the package of the current space replaces the client's own.
     Load load = StartLoad(engine::Catalog::OfSpace(), key);
     load->Wait();
     if (!load->Result()) {

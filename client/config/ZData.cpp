@@ -25,7 +25,8 @@ engine::Payload ZData::RefGetValue(const std::string& key) const {
 }
 
 void ZData::SetValue(const std::string& key, engine::Payload value) {
-    if (!RefSetValue(key, value)) dataDic.Set(key, std::move(value));
+    const bool isProperty = RefSetValue(key, value);
+    if (!isProperty) dataDic.Set(key, std::move(value));
 }
 
 engine::Payload ZData::GetValue(const std::string& key) const {

@@ -12,26 +12,33 @@ namespace {
 /// Converts all entries that aren't null, in order. Returns an empty list if `source` is null.
 template <typename Source, typename Convert>
 auto ConvertAll(const Records<Source>& source, Convert convert) {
-    std::vector<decltype(convert(std::declval<const Source&>()))> list;
+    using Result = std::invoke_result_t<Convert, const Source&>;
+    std::vector<Result> list;
     if (!source) return list;
+
     for (const auto& entry : *source) {
         if (entry) list.push_back(convert(*entry));
     }
     return list;
 }
 
-std::shared_ptr<TransformInfo> Copy(const std::shared_ptr<TransformInfo>& source) {
+/// Returns a copy of the transform, or a zero transform if `source` is null.
+std::shared_ptr<TransformInfo> CopyTransform(const std::shared_ptr<TransformInfo>& source) {
     return source ? std::make_shared<TransformInfo>(*source) : std::make_shared<TransformInfo>();
 }
 
-template <typename From, typename To>
-void CopyNumbers(const From& from, To& to) {
+// The next two copy a map or a list of numbers to a protobuf message, which has its own kinds of both.
+
+template <typename From, typename Key, typename Number>
+void CopyNumbers(const From& from, google::protobuf::Map<Key, Number>& to) {
     to.insert(from.begin(), from.end());
 }
 template <typename From, typename Number>
 void CopyNumbers(const From& from, google::protobuf::RepeatedField<Number>& to) {
     to.Add(from.begin(), from.end());
 }
+
+// The next two fill in `target`, a message that was just added to a list.
 
 void ToTaskDoing(const Defines::TaskDoing& source, Vask::MsgTaskDoing& target) {
     target.set_ntaskid(source.TaskId);
@@ -62,7 +69,7 @@ std::shared_ptr<ObjectInfo> ToObjectInfo(const Defines::PlayerInfo& info) {
 std::shared_ptr<MapObjectInfo> ToMapObjectInfo(const Defines::PlayerInfo& info) {
     auto object = std::make_shared<MapObjectInfo>();
     object->Object = ToObjectInfo(info);
-    object->TransInfo = Copy(info.TransInfo);
+    object->TransInfo = CopyTransform(info.TransInfo);
     object->WorldId = info.WorldId;
     object->SpaceId = info.SpaceId;
     return object;
@@ -71,6 +78,7 @@ std::shared_ptr<MapObjectInfo> ToMapObjectInfo(const Defines::PlayerInfo& info) 
 std::shared_ptr<VarPool> ToVarPool(const std::shared_ptr<Defines::VarPool>& pool) {
     if (!pool) return nullptr;
     auto copy = std::make_shared<VarPool>(*pool);
+    // Up to here, both pools share their variables. Give the copy its own.
     for (auto& [name, variable] : copy->AllVars) {
         if (variable) variable = ToVarObj(*variable);
     }
@@ -87,7 +95,8 @@ std::shared_ptr<Currency> ToCurrency(const Defines::Currency& currency) {
 }
 
 std::shared_ptr<VehicleBindInfo> ToVehicleBindInfo(const std::shared_ptr<Defines::VehicleBindInfo>& info) {
-    return info ? std::make_shared<VehicleBindInfo>(info->Id, Copy(info->RelativeTransInfo)) : nullptr;
+    if (!info) return nullptr;
+    return std::make_shared<VehicleBindInfo>(info->Id, CopyTransform(info->RelativeTransInfo));
 }
 
 std::shared_ptr<Vask::MsgTask> ToMsgTask(const std::shared_ptr<Defines::Task>& task) {
@@ -116,21 +125,24 @@ std::shared_ptr<Vask::MsgTaskActivity> ToMsgTaskActivity(const std::shared_ptr<D
 // --- Lists
 
 WorldList ToWorldList(const Defines::WorldList& source) {
-    return {ConvertAll(source.List, [](const Defines::WorldInfo& world) {
-        return World{world.Name, {}, world.Id};
-    })};
+    const auto toWorld = [](const Defines::WorldInfo& world) {
+        return World{.name = world.Name, .thumbnail = {}, .id = world.Id};
+    };
+    return {ConvertAll(source.List, toWorld)};
 }
 
 SpaceList ToSpaceList(const Defines::SpaceList& source, uint64_t worldId) {
-    return {worldId, ConvertAll(source.List, [](const Defines::SpaceInfo& space) {
-                return Space{space.Name, {}, space.Id};
-            })};
+    const auto toSpace = [](const Defines::SpaceInfo& space) {
+        return Space{.name = space.Name, .thumbnail = {}, .id = space.Id};
+    };
+    return {worldId, ConvertAll(source.List, toSpace)};
 }
 
 RoleList ToRoleList(const Defines::RoleList& source) {
-    return {ConvertAll(source.List, [](const Defines::Role& role) {
+    const auto toRole = [](const Defines::Role& role) {
         return Role{role.Name, role.Gender, role.Staticid, role.Expire};
-    })};
+    };
+    return {ConvertAll(source.List, toRole)};
 }
 
 namespace {
@@ -147,60 +159,64 @@ Friend MakeFriend(uint64_t roleId, uint64_t userId, const std::string& name, con
 }  // namespace
 
 FriendList ToFriendList(const Records<Defines::FriendInfo>& friends) {
-    std::vector<Friend> list = ConvertAll(friends, [](const Defines::FriendInfo& source) {
+    const auto toFriend = [](const Defines::FriendInfo& source) {
         Friend person = MakeFriend(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
         person.note = source.Note;
         person.online = source.IsOnline;
         person.friendStatus = source.FriendStatus;
         person.agreeTimeSnamp = source.AgreeTimeSnamp;
         return person;
-    });
+    };
+    std::vector<Friend> list = ConvertAll(friends, toFriend);
     std::erase_if(list, [](const Friend& person) { return person.friendStatus == FriendStatus::Delete; });
     return {std::move(list)};
 }
 
 FriendList ToFriendList(const Records<Defines::FriendRequestInfo>& requests) {
-    return {ConvertAll(requests, [](const Defines::FriendRequestInfo& source) {
+    const auto toFriend = [](const Defines::FriendRequestInfo& source) {
         Friend person = MakeFriend(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
         person.applyTimeSnamp = source.UnixStamp;
         return person;
-    })};
+    };
+    return {ConvertAll(requests, toFriend)};
 }
 
 FriendList ToFriendList(const Records<Defines::FriendRequestHistoryInfo>& requests) {
-    return {ConvertAll(requests, [](const Defines::FriendRequestHistoryInfo& source) {
+    const auto toFriend = [](const Defines::FriendRequestHistoryInfo& source) {
         Friend person = MakeFriend(source.RoleId, source.UserId, source.UserName, source.HeadIcon);
         person.applyTimeSnamp = source.UnixStamp;
         person.status = static_cast<FriendApplyStatus>(source.Status);
         return person;
-    })};
+    };
+    return {ConvertAll(requests, toFriend)};
 }
 
 FriendList ToFriendList(const Records<Defines::QueryUserInfo>& users) {
-    return {ConvertAll(users, [](const Defines::QueryUserInfo& source) {
+    const auto toFriend = [](const Defines::QueryUserInfo& source) {
         return MakeFriend(source.RoleId, source.UserId, source.Name, source.HeadIcon);
-    })};
+    };
+    return {ConvertAll(users, toFriend)};
 }
 
 // --- Chat
 
 ChatMessageInfo ToChatMessageInfo(const Defines::ChatMessageInfo& message) {
-    return {message.Id,
-            message.Type,
-            message.FromType,
-            message.FromId,
-            message.FromRoleId,
-            message.FromRoleName,
-            message.FromCustom,
-            message.ToUserId,
-            message.ToUserRoleId,
-            message.ToUserRoleName,
-            message.ToChannelId,
-            message.ContentType,
-            message.SimpleText,
-            message.RichText,
-            static_cast<int64_t>(message.Timestamp),
-            message.Read};
+    return {.id = message.Id,
+            .type = message.Type,
+            .fromType = message.FromType,
+            .fromId = message.FromId,
+            .fromRoleId = message.FromRoleId,
+            .fromRoleName = message.FromRoleName,
+            .fromCustom = message.FromCustom,
+            .toUserId = message.ToUserId,
+            .toUserRoleId = message.ToUserRoleId,
+            .toUserRoleName = message.ToUserRoleName,
+            .toChannelId = message.ToChannelId,
+            .contentType = message.ContentType,
+            .simpleText = message.SimpleText,
+            .richText = message.RichText,
+            .timestamp = static_cast<int64_t>(message.Timestamp),
+            .read = message.Read};
 }
 
 ChatMessageList ToChatMessageList(const Defines::ChatMessageList& source) {
@@ -210,14 +226,20 @@ ChatMessageList ToChatMessageList(const Defines::ChatMessageList& source) {
 }
 
 ChannelBaseInfo ToChannelBaseInfo(const Defines::ChannelBaseInfo& channel) {
-    return {{channel.ExtendedData}, channel.ChannelId,    channel.Name,
-            channel.ChannelType,    channel.SpecificType, channel.TopNumber};
+    ChannelBaseInfo info;
+    info.extendedData = channel.ExtendedData;
+    info.channelId = channel.ChannelId;
+    info.name = channel.Name;
+    info.channelType = channel.ChannelType;
+    info.specificType = channel.SpecificType;
+    info.topNumber = channel.TopNumber;
+    return info;
 }
 
 ChatRecord ToChatRecord(const Defines::ChatRecord& record) {
-    auto last =
-        record.LastMsg ? std::make_shared<ChatMessageInfo>(ToChatMessageInfo(*record.LastMsg)) : nullptr;
-    return {record.Id, record.ToId, std::move(last), record.UnReadMsgCount};
+    std::shared_ptr<ChatMessageInfo> lastMessage;
+    if (record.LastMsg) lastMessage = std::make_shared<ChatMessageInfo>(ToChatMessageInfo(*record.LastMsg));
+    return {record.Id, record.ToId, std::move(lastMessage), record.UnReadMsgCount};
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore::BasicTypeConvert

@@ -26,13 +26,15 @@ public:
     const T& operator[](int32_t i) const { return (*buffer)[i]; }
 
     void Add(T item) {
-        Grow();
-        (*buffer)[size++] = std::move(item);
+        GrowIfFull();
+        (*buffer)[size] = std::move(item);
+        ++size;
     }
     /// Inserts `item` before `index`, or at the end if `index` is out of range.
     void Insert(int32_t index, T item) {
-        Grow();
+        GrowIfFull();
         if (index < 0 || index > size) index = size;
+        // Move the elements from `index` on up by one place.
         std::move_backward(begin() + index, end(), end() + 1);
         (*buffer)[index] = std::move(item);
         ++size;
@@ -52,11 +54,17 @@ public:
     }
     void RemoveAt(int32_t index) {
         if (index < 0 || index >= size) return;
+        // Move the elements behind `index` down by one place, then clear the last place, which is free now.
         std::move(begin() + index + 1, end(), begin() + index);
-        (*buffer)[--size] = T();
+        --size;
+        (*buffer)[size] = T();
     }
     /// Removes the last element and returns it. Returns T() if the list is empty.
-    T Pop() { return size > 0 ? std::exchange((*buffer)[--size], T()) : T(); }
+    T Pop() {
+        if (size <= 0) return T();
+        --size;
+        return std::exchange((*buffer)[size], T());
+    }
 
     /// Sets the size to 0 but keeps the buffer. Old elements stay alive until they are overwritten.
     void Clear() { size = 0; }
@@ -81,7 +89,8 @@ public:
 
     /// Sorts the list. Equal elements keep their order.
     void Sort(const CompareFunc& compare) {
-        std::stable_sort(begin(), end(), [&](const T& a, const T& b) { return compare(b, a) > 0; });
+        const auto comesBefore = [&](const T& a, const T& b) { return compare(b, a) > 0; };
+        std::stable_sort(begin(), end(), comesBefore);
     }
 
     T* begin() { return buffer ? buffer->data() : nullptr; }
@@ -93,7 +102,8 @@ private:
     static constexpr int32_t FirstCapacity = 32;
 
     int32_t Capacity() const { return buffer ? static_cast<int32_t>(buffer->size()) : 0; }
-    void Grow() {
+    /// Makes room for at least one more element.
+    void GrowIfFull() {
         if (size < Capacity()) return;
         auto larger = std::make_shared<std::vector<T>>(std::max(2 * Capacity(), FirstCapacity));
         std::copy(begin(), end(), larger->begin());

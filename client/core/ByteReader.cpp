@@ -13,39 +13,53 @@ public:
 
     bool IsInsideQuotes() const { return m_insideQuotes; }
 
+    /// Adds the cells that end in `line` to the row.
     void Add(const std::string& line) {
-        if (m_insideQuotes) m_line += "\n";
-        size_t i = m_line.size();
-        m_line += engine::ReplaceAll(line, "\\n", "\n");
-        for (; i < m_line.size(); ++i) {
+        // A quoted cell continues in this line. The line break is part of the cell.
+        if (m_insideQuotes) m_text += "\n";
+
+        size_t i = m_text.size();
+        // In the file, a backslash followed by an n stands for a line break.
+        m_text += engine::ReplaceAll(line, "\\n", "\n");
+        for (; i < m_text.size(); ++i) {
             if (m_insideQuotes) {
-                if (m_line[i] == '"') i = HandleQuote(i);
-            } else if (m_line[i] == '=') {
-                m_row.Add(m_line.substr(m_cell, i - m_cell));
-                m_cell = i + 1;
-            } else if (m_line[i] == '"') {
+                if (m_text[i] == '"') i = HandleQuote(i);
+            } else if (m_text[i] == '=') {
+                m_row.Add(m_text.substr(m_cellStart, i - m_cellStart));
+                m_cellStart = i + 1;
+            } else if (m_text[i] == '"') {
                 m_insideQuotes = true;
-                m_cell = i + 1;
+                m_cellStart = i + 1;
             }
         }
-        if (!m_insideQuotes && m_cell < m_line.size()) m_row.Add(m_line.substr(m_cell));
+
+        // The last cell ends with the line. Nothing is left of it if it is empty or was quoted.
+        const bool hasLastCell = !m_insideQuotes && m_cellStart < m_text.size();
+        if (hasLastCell) m_row.Add(m_text.substr(m_cellStart));
     }
 
 private:
     /// Handles a quotation mark inside a quoted cell. Two in a row stand for one in the text; one alone ends
     /// the cell. Returns the index of the last character that was handled.
     size_t HandleQuote(size_t i) {
-        if (i + 1 < m_line.size() && m_line[i + 1] == '"') return i + 1;
-        m_row.Add(engine::ReplaceAll(m_line.substr(m_cell, i - m_cell), "\"\"", "\""));
+        const char next = i + 1 < m_text.size() ? m_text[i + 1] : '\0';
+        if (next == '"') return i + 1;
+
+        const std::string cell = m_text.substr(m_cellStart, i - m_cellStart);
+        m_row.Add(engine::ReplaceAll(cell, "\"\"", "\""));
         m_insideQuotes = false;
-        if (i + 1 < m_line.size() && m_line[i + 1] == '=') ++i;
-        m_cell = i + 1;
-        return i;
+
+        // Skip the "=" that separates this cell from the next one.
+        const size_t last = next == '=' ? i + 1 : i;
+        m_cellStart = last + 1;
+        return last;
     }
 
     ByteReader::Row& m_row;
-    std::string m_line;
-    size_t m_cell = 0;
+    /// All lines of the row so far.
+    std::string m_text;
+    /// Index in `m_text` at which the current cell begins, behind its quotation mark if it has one.
+    size_t m_cellStart = 0;
     bool m_insideQuotes = false;
 };
 
@@ -54,23 +68,29 @@ private:
 std::optional<std::string> ByteReader::ReadLine(bool skipEmptyLines) {
     // Skip line breaks and other control characters. Without the cast, this would also skip non-ASCII
     // characters, whose bytes are negative as `char`.
-    while (skipEmptyLines && canRead() && static_cast<uint8_t>(mBuffer[mOffset]) < 32) ++mOffset;
+    while (skipEmptyLines && canRead() && static_cast<uint8_t>(m_bytes[m_offset]) < 32) ++m_offset;
     if (!canRead()) return std::nullopt;
-    const size_t end = std::min(mBuffer.find_first_of("\r\n", mOffset), mBuffer.size());
-    std::string line = engine::RepairUtf8(std::string_view(mBuffer).substr(mOffset, end - mOffset));
-    mOffset = end + (mBuffer.compare(end, 2, "\r\n") == 0 ? 2 : 1);
+
+    const size_t end = std::min(m_bytes.find_first_of("\r\n", m_offset), m_bytes.size());
+    std::string line = engine::RepairUtf8(std::string_view(m_bytes).substr(m_offset, end - m_offset));
+
+    const size_t lineBreakSize = m_bytes.compare(end, 2, "\r\n") == 0 ? 2 : 1;
+    m_offset = end + lineBreakSize;
     return line;
 }
 
 const ByteReader::Row* ByteReader::ReadCSV() {
-    mTemp.Clear();
-    RowSplitter splitter(mTemp);
+    m_sharedRow.Clear();
+    RowSplitter splitter(m_sharedRow);
+    // A row goes on in the next line as long as a quoted cell isn't closed.
     do {
-        const auto line = ReadLine(!splitter.IsInsideQuotes());
+        // Skip empty lines between rows, but keep those inside a quoted cell.
+        const bool skipEmptyLines = !splitter.IsInsideQuotes();
+        const auto line = ReadLine(skipEmptyLines);
         if (!line) return nullptr;
         splitter.Add(*line);
     } while (splitter.IsInsideQuotes());
-    return &mTemp;
+    return &m_sharedRow;
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

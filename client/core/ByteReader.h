@@ -19,9 +19,9 @@ class ByteReader {
 public:
     using Row = BetterList<std::string>;
 
-    explicit ByteReader(std::string bytes) : mBuffer(std::move(bytes)) {}
+    explicit ByteReader(std::string bytes) : m_bytes(std::move(bytes)) {}
 
-    bool canRead() const { return mOffset < mBuffer.size(); }
+    bool canRead() const { return m_offset < m_bytes.size(); }
     /// Returns the next line, without its line break (CR, LF or both). Returns std::nullopt at the end of the
     /// file.
     std::optional<std::string> ReadLine(bool skipEmptyLines = true);
@@ -30,9 +30,9 @@ public:
     const Row* ReadCSV();
 
 private:
-    std::string mBuffer;
-    size_t mOffset = 0;
-    inline static Row mTemp;
+    std::string m_bytes;
+    size_t m_offset = 0;
+    inline static Row m_sharedRow;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

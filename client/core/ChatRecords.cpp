@@ -6,35 +6,42 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace {
 
-/// Returns a line "name = value" for each value.
-template <typename... Values>
-std::string FormatFields(std::initializer_list<const char*> names, const Values&... values) {
-    const auto text = [](const auto& value) {
-        if constexpr (std::is_same_v<decltype(value), const Text&>)
-            return value.value_or("");
-        else
-            return engine::ToText(value);
-    };
-    std::string lines;
-    auto name = names.begin();
-    ((lines += engine::Format("{0} = {1}\r\n", *name++, text(values))), ...);
-    return lines;
+/// Returns the line "name = value".
+template <typename T>
+std::string FieldLine(const char* name, const T& value) {
+    return engine::Format("{0} = {1}\r\n", name, engine::ToText(value));
 }
+std::string FieldLine(const char* name, const Text& value) { return FieldLine(name, value.value_or("")); }
 
 }  // namespace
 
 std::string ChatMessageInfo::ToString() const {
-    return FormatFields({"Id", "fromId", "fromRoleName", "toUserId", "toUserRoleId", "toUserRoleName",
-                         "contentType", "simpleText", "timestamp", "read"},
-                        id, fromId, fromRoleName, toUserId, toUserRoleId, toUserRoleName,
-                        engine::EnumName(contentType), simpleText, timestamp, read);
+    std::string text;
+    text += FieldLine("Id", id);
+    text += FieldLine("fromId", fromId);
+    text += FieldLine("fromRoleName", fromRoleName);
+    text += FieldLine("toUserId", toUserId);
+    text += FieldLine("toUserRoleId", toUserRoleId);
+    text += FieldLine("toUserRoleName", toUserRoleName);
+    text += FieldLine("contentType", engine::EnumName(contentType));
+    text += FieldLine("simpleText", simpleText);
+    text += FieldLine("timestamp", timestamp);
+    text += FieldLine("read", read);
+    return text;
 }
 
 std::string ChatMessageInfoDB::ToString() const {
-    return FormatFields({"Id", "fromId", "fromRoleName", "toUserRoleName", "toUserRoldId", "contentType",
-                         "simpleText", "timestamp", "read"},
-                        id, fromId, fromRoleName, toUserRoleName, toUserRoleId, contentType, simpleText,
-                        timestamp, read);
+    std::string text;
+    text += FieldLine("Id", id);
+    text += FieldLine("fromId", fromId);
+    text += FieldLine("fromRoleName", fromRoleName);
+    text += FieldLine("toUserRoleName", toUserRoleName);
+    text += FieldLine("toUserRoldId", toUserRoleId);
+    text += FieldLine("contentType", contentType);
+    text += FieldLine("simpleText", simpleText);
+    text += FieldLine("timestamp", timestamp);
+    text += FieldLine("read", read);
+    return text;
 }
 
 std::string ChatRecord::ToString() const {

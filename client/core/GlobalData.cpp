@@ -26,8 +26,8 @@ int64_t GlobalData::GetCurrentTime() const { return engine::Application::Get().c
 
 void GlobalData::SendCoreEvent(std::string_view type, engine::Payload data, bool global) {
     const auto event = std::make_shared<Message::CoreEvent>(std::string(type), std::move(data));
-    engine::MessageBus::Get().Post(global ? Message::Type::CoreEvent : Message::Type::InternalCoreEvent,
-                                   event);
+    const auto topic = global ? Message::Type::CoreEvent : Message::Type::InternalCoreEvent;
+    engine::MessageBus::Get().Post(topic, event);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -66,23 +66,31 @@ public:
     static void Start(const std::string& url, const Callback& callback) {
         Download& download = s_running[url];
         download.m_callbacks.push_back(callback);
-        if (download.m_loader) return;
+        const bool isRunning = static_cast<bool>(download.m_loader);
+        if (isRunning) return;
+
         download.m_loader = LocalCacheTools::Instance();
-        Kind::Load(
-            url, [url](int32_t code, const Result& result) { End(url, code, result); }, Limits);
+        const auto onLoaded = [url](int32_t code, const Result& result) { End(url, code, result); };
+        Kind::Load(url, onLoaded, Limits);
     }
 
 private:
     static void End(const std::string& url, int32_t code, const Result& result) {
+        // Remove the download first, because a callback may request the same URL again.
         const auto ended = s_running.extract(url);
         if (!ended) return;
-        for (const Callback& callback : ended.mapped().m_callbacks)
+
+        const Download& download = ended.mapped();
+        for (const Callback& callback : download.m_callbacks) {
             engine::CatchAndLog("A head icon", [&] { callback(code, result); });
+        }
+
         if constexpr (std::is_same_v<Kind, Sprites>) {
             if (result) App::Instance()->StartTask(ReleaseIfUnused(result->name));
         }
     }
 
+    /// The running downloads by URL.
     inline static std::unordered_map<std::string, Download> s_running;
 
     std::vector<Callback> m_callbacks;
@@ -96,99 +104,141 @@ struct HeadIcon {
     std::string name, url;
 };
 
+/// Reads a user's icon data: the URL of a picture, or a HeadIconData as JSON. Returns an empty HeadIcon if it
+/// is neither.
 HeadIcon ReadIconData(const std::string& iconData) {
     if (iconData.starts_with("http")) return {.url = iconData};
+
     HeadIcon icon;
     engine::CatchAndLog("Head icon data", [&] {
         const engine::JsonData row = engine::JsonData::Parse(iconData);
-        icon = {row.GetValue("LocalPath", ""), row.GetValue("CloudUrl", "")};
+        icon = {.name = row.GetValue("LocalPath", ""), .url = row.GetValue("CloudUrl", "")};
     });
     return icon;
 }
 
+/// Passes the default head icon to `callback`, with the reason why there's no other one.
 template <typename Kind>
-void LoadFrom(const std::string& url, const typename Download<Kind>::Callback& callback) {
-    const auto answer = [callback](int32_t code, const typename Kind::Result& result) {
-        if (code == LocalCacheTools::Success) return callback(Utils::Success, result);
-        engine::LogInfo("GetHeadIcon errorCode:{0}", Utils::NoPicture);
-        callback(Utils::NoPicture, Kind::Default());
-    };
-    // Allow only web addresses, because LocalCacheTools reads any other text as the path of a local file.
-    if (url.starts_with("http://") || url.starts_with("https://"))
-        Download<Kind>::Start(url, answer);
-    else
-        answer(Utils::NoPicture, nullptr);
+void PassDefault(int32_t errorCode, const typename Download<Kind>::Callback& callback) {
+    engine::LogInfo("GetHeadIcon errorCode:{0}", errorCode);
+    callback(errorCode, Kind::Default());
 }
 
-/// Calls `callback` with the icon as soon as the atlas is loaded, or with null after a timeout. Needed
-/// because the first players may appear before the atlas is loaded.
+/// Downloads the picture at `url` and passes it to `callback`. If that fails, passes the default head icon.
 template <typename Kind>
-engine::Task<> LoadFromAtlas(std::string name, typename Download<Kind>::Callback callback) {
-    constexpr double Timeout = 10;
-    co_await engine::UntilOrTimeout(
-        Timeout, [] { return static_cast<bool>(AtlasManager::Instance()->HeadIconAtlas); });
+void LoadFromUrl(const std::string& url, const typename Download<Kind>::Callback& callback) {
+    // Allow only web addresses, because LocalCacheTools reads any other text as the path of a local file.
+    const bool isWebAddress = url.starts_with("http://") || url.starts_with("https://");
+    if (!isWebAddress) {
+        PassDefault<Kind>(Utils::NoPicture, callback);
+        return;
+    }
+
+    const auto onLoaded = [callback](int32_t code, const typename Kind::Result& result) {
+        if (code == LocalCacheTools::Success)
+            callback(Utils::Success, result);
+        else
+            PassDefault<Kind>(Utils::NoPicture, callback);
+    };
+    Download<Kind>::Start(url, onLoaded);
+}
+
+/// Calls `callback` with the icon as soon as the atlas is loaded or, after a timeout, with the default head
+/// icon, which may be null. Needed because the first players may appear before the atlas is loaded.
+template <typename Kind>
+engine::Task<> WaitForAtlas(std::string name, typename Download<Kind>::Callback callback) {
+    constexpr double TimeoutSeconds = 10;
+    const auto isLoaded = [] { return static_cast<bool>(AtlasManager::Instance()->HeadIconAtlas); };
+    co_await engine::UntilOrTimeout(TimeoutSeconds, isLoaded);
     callback(Utils::Success, Kind::OfAtlas(name));
 }
 
+/// Passes the icon `name` to `callback`, immediately if the atlas is loaded.
+template <typename Kind>
+void GetFromAtlas(const std::string& name, const typename Download<Kind>::Callback& callback) {
+    if (AtlasManager::Instance()->HeadIconAtlas) {
+        callback(Utils::Success, Kind::OfAtlas(name));
+    } else {
+        App::Instance()->StartTask(WaitForAtlas<Kind>(name, callback));
+    }
+}
+
+/// Implements GetHeadIconSprite() and GetHeadIconTexture().
 template <typename Kind>
 void GetHeadIcon(const std::string& iconData, const typename Download<Kind>::Callback& callback) {
     engine::LogInfo("GetHeadIcon iconData:{0}", iconData);
     if (iconData.empty()) {
         engine::LogInfo("GetHeadIcon iconData IsNullOrEmpty errorCode:{0}", Utils::NoData);
-        return callback(Utils::NoData, Kind::Default());
-    }
-    const HeadIcon icon = ReadIconData(iconData);
-    if (!icon.name.empty()) {
-        if (AtlasManager::Instance()->HeadIconAtlas)
-            callback(Utils::Success, Kind::OfAtlas(icon.name));
-        else
-            App::Instance()->StartTask(LoadFromAtlas<Kind>(icon.name, callback));
+        callback(Utils::NoData, Kind::Default());
         return;
     }
-    if (!icon.url.empty()) return LoadFrom<Kind>(icon.url, callback);
-    engine::LogInfo("GetHeadIcon errorCode:{0}", Utils::NoAddress);
-    callback(Utils::NoAddress, Kind::Default());
+
+    const HeadIcon icon = ReadIconData(iconData);
+    if (!icon.name.empty()) {
+        GetFromAtlas<Kind>(icon.name, callback);
+    } else if (!icon.url.empty()) {
+        LoadFromUrl<Kind>(icon.url, callback);
+    } else {
+        PassDefault<Kind>(Utils::NoAddress, callback);
+    }
 }
 
-/// An image's request for a picture. Find() returns the image, or null if the image has been destroyed or has
-/// requested another picture since.
+/// An image's request for a picture. FindTarget() returns the image, or null if the image has been destroyed
+/// or has requested another picture since.
 template <typename Target>
 class PictureRequest {
 public:
     explicit PictureRequest(engine::Ref<Target> target) : m_target(target), m_number(++s_count) {
-        std::erase_if(s_latest, [](const auto& entry) { return !entry.first; });
+        const auto isDestroyed = [](const auto& entry) { return !entry.first; };
+        std::erase_if(s_latest, isDestroyed);
         if (target) s_latest[target] = m_number;
     }
-    engine::Maybe<Target> Find() const {
+    engine::Maybe<Target> FindTarget() const {
         const auto latest = s_latest.find(m_target);
-        return latest != s_latest.end() && latest->second == m_number ? m_target.Get() : nullptr;
+        const bool isLatest = latest != s_latest.end() && latest->second == m_number;
+        return isLatest ? m_target.Get() : nullptr;
     }
 
 private:
+    /// The number of each image's latest request.
     inline static std::unordered_map<engine::Ref<Target>, uint64_t> s_latest;
+    /// Number of requests so far.
     inline static uint64_t s_count = 0;
 
     engine::Ref<Target> m_target;
     uint64_t m_number;
 };
 
-using WaitingImage = PictureRequest<engine::ui::Image>;
-using WaitingRawImage = PictureRequest<engine::ui::RawImage>;
+using ImageRequest = PictureRequest<engine::ui::Image>;
+using RawImageRequest = PictureRequest<engine::ui::RawImage>;
 
-void Show(const WaitingImage& waiting, int32_t code, const Utils::Sprite& sprite) {
-    const auto image = waiting.Find();
+// The next two show the result of a request, or a placeholder if it failed. They do nothing if the image no
+// longer waits for this result.
+
+void Show(const ImageRequest& request, int32_t code, const Utils::Sprite& sprite) {
+    const auto image = request.FindTarget();
     if (!image) return;
-    const std::string before = image->Sprite() ? image->Sprite()->name : "";
-    image->SetSprite(code == Utils::Success ? sprite
-                                            : AtlasManager::Instance()->GetIconSprite(PlaceholderIcon));
-    if (!before.empty()) LocalCacheTools::ReleaseUnusedSprite(before);
+
+    const std::string previousSprite = image->Sprite() ? image->Sprite()->name : "";
+    if (code == Utils::Success) {
+        image->SetSprite(sprite);
+    } else {
+        image->SetSprite(AtlasManager::Instance()->GetIconSprite(PlaceholderIcon));
+    }
+
+    // Free the memory of the previous icon, unless another image still shows it.
+    if (!previousSprite.empty()) LocalCacheTools::ReleaseUnusedSprite(previousSprite);
 }
 
-void Show(const WaitingRawImage& waiting, int32_t code, const Utils::Picture& picture) {
-    if (const auto image = waiting.Find())
-        image->SetPicture(code == Utils::Success ? picture : AtlasManager::Instance()->DefaultHead);
+void Show(const RawImageRequest& request, int32_t code, const Utils::Picture& picture) {
+    const auto image = request.FindTarget();
+    if (!image) return;
+
+    const bool succeeded = code == Utils::Success;
+    image->SetPicture(succeeded ? picture : AtlasManager::Instance()->DefaultHead);
 }
 
+/// Returns the address at which the back end has the user's icon data.
 std::string IconDataUrl(const std::string& userId) {
     return HttpProtocol::GET_AVATAR_HEADS() + "?user_id=" + userId;
 }
@@ -212,55 +262,64 @@ void Utils::GetHeadIconTexture(const std::string& iconData,
 void Utils::SetAvartarHeadIcon(const std::string& icon, std::function<void(int64_t)> callback) {
     engine::JsonData body;
     body["avatar"] = icon;
-    const auto succeeded = [=](int64_t status, const engine::HttpHeaders&, const std::string&) {
+    const auto onResponse = [=](int64_t status, const engine::HttpHeaders&, const std::string&) {
         engine::LogInfo("SetAvartarHeadIcon success,errorCode:{0}", status);
         if (callback) callback(status);
     };
-    const auto failed = [=](int64_t status, const std::string& error) {
+    const auto onFailure = [=](int64_t status, const std::string& error) {
         engine::LogInfo("SetAvartarHeadIcon fail,errorCode:responseCode:{0},error:{1}", status, error);
         if (callback) callback(status);
     };
     App::Instance()->StartTask(RestApiManager::_http(HttpProtocol::SET_AVATAR_HEADS(), "POST", body.Write(),
-                                                     {}, succeeded, failed, 0, true));
+                                                     /*reqHeaders=*/{}, onResponse, onFailure, /*timeout=*/0,
+                                                     /*vrCookie=*/true));
 }
 
 void Utils::GetAvartarHeadIcon(engine::Ref<engine::ui::RawImage> target, const std::string& userId,
                                std::function<void(const std::string&)> callback) {
-    const WaitingRawImage waiting(target);
-    GetAvartarHeadRes(userId, [=](const std::string& data) {
+    const RawImageRequest request(target);
+    const auto onPicture = [=](int32_t code, const Picture& picture) { Show(request, code, picture); };
+    const auto onIconData = [=](const std::string& data) {
         engine::LogInfo("GetAvartarHeadIcon: imgData:{0}, reqUserId:{1}", data, userId);
         engine::CallHook(callback, data);
-        GetHeadIconTexture(data, [=](int32_t code, const Picture& picture) { Show(waiting, code, picture); });
-    });
+        GetHeadIconTexture(data, onPicture);
+    };
+    GetAvartarHeadRes(userId, onIconData);
 }
 
 void Utils::GetAvartarHeadIcon(engine::Ref<engine::ui::Image> target, const std::string& userId) {
-    const WaitingImage waiting(target);
-    GetAvartarHeadRes(userId, [=](const std::string& data) {
-        if (data.empty()) return Show(waiting, NoData, nullptr);
-        GetHeadIconSprite(data, [=](int32_t code, const Sprite& sprite) { Show(waiting, code, sprite); });
-    });
+    const ImageRequest request(target);
+    const auto onSprite = [=](int32_t code, const Sprite& sprite) { Show(request, code, sprite); };
+    const auto onIconData = [=](const std::string& data) {
+        if (data.empty()) {
+            Show(request, NoData, nullptr);
+        } else {
+            GetHeadIconSprite(data, onSprite);
+        }
+    };
+    GetAvartarHeadRes(userId, onIconData);
 }
 
 void Utils::GetAvartarHeadResTessera(const std::string& url,
                                      std::function<void(const std::string&)> callback) {
-    UserHeadIconTools::RequestIconData(url, [=](const std::optional<std::string>& avatar) {
-        if (avatar && callback) callback(*avatar);
-    });
+    const auto onAnswer = [=](const std::optional<std::string>& iconData) {
+        if (iconData && callback) callback(*iconData);
+    };
+    UserHeadIconTools::RequestIconData(url, onAnswer);
 }
 
 void Utils::GetAvartarHeadIconTessera(engine::Ref<engine::ui::RawImage> target, const std::string& userId) {
-    const WaitingRawImage waiting(target);
-    GetAvartarHeadResTessera(IconDataUrl(userId), [=](const std::string& url) {
-        LoadFrom<Textures>(url, [=](int32_t code, const Picture& picture) { Show(waiting, code, picture); });
-    });
+    const RawImageRequest request(target);
+    const auto onPicture = [=](int32_t code, const Picture& picture) { Show(request, code, picture); };
+    const auto onIconData = [=](const std::string& url) { LoadFromUrl<Textures>(url, onPicture); };
+    GetAvartarHeadResTessera(IconDataUrl(userId), onIconData);
 }
 
 void Utils::GetAvartarHeadIconTessera(engine::Ref<engine::ui::Image> target, const std::string& userId) {
-    const WaitingImage waiting(target);
-    GetAvartarHeadResTessera(IconDataUrl(userId), [=](const std::string& url) {
-        LoadFrom<Sprites>(url, [=](int32_t code, const Sprite& sprite) { Show(waiting, code, sprite); });
-    });
+    const ImageRequest request(target);
+    const auto onSprite = [=](int32_t code, const Sprite& sprite) { Show(request, code, sprite); };
+    const auto onIconData = [=](const std::string& url) { LoadFromUrl<Sprites>(url, onSprite); };
+    GetAvartarHeadResTessera(IconDataUrl(userId), onIconData);
 }
 
 Utils::Picture Utils::ConvertSpriteToTexture(const Sprite& sprite) {

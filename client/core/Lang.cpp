@@ -209,14 +209,18 @@ constexpr Entry ErrorTexts[] = {
 }  // namespace
 
 const Lang& Lang::Instance() {
+    // Never destroyed, so that the texts are available until the process ends.
     static const Lang* const lang = new Lang;
     return *lang;
 }
 
 Lang::Lang() {
     for (const auto& [name, text] : Texts) langs.Set(name, text);
+
     const std::string mailbox = " " + Deployment::Read().supportMailbox + " ";
-    for (const auto& [name, text] : ErrorTexts) error_langs.Set(name, engine::ReplaceAll(text, "@", mailbox));
+    for (const auto& [name, text] : ErrorTexts) {
+        error_langs.Set(name, engine::ReplaceAll(text, "@", mailbox));
+    }
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

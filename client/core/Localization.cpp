@@ -16,7 +16,9 @@ Localization::Localization() {
 std::string Localization::Get(const std::string& key) {
     const auto found = mDictionary.find(key);
     if (found == mDictionary.end()) return key;
-    return engine::ReplaceAll(engine::ReplaceAll(found->second, "@@", "="), " ", Non_breaking_space);
+
+    const std::string text = engine::ReplaceAll(found->second, "@@", "=");
+    return engine::ReplaceAll(text, " ", Non_breaking_space);
 }
 
 std::string Localization::Get1(const std::string& key) {
@@ -60,6 +62,7 @@ void LocalizationHelper::OnStarted() {
 }
 
 void LocalizationHelper::OnEnabled() {
+    // The first call comes before OnStarted(), which translates the label then.
     if (started) Localize();
 }
 

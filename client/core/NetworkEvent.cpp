@@ -3,6 +3,7 @@
 namespace Telvo::Zuzi::QEL::MetaCore {
 
 std::string ToString(NetworkErrorCode code) {
+    // One case for each listed code.
     switch (code) {
 #define CODE(name, value)        \
     case NetworkErrorCode::name: \
@@ -10,6 +11,7 @@ std::string ToString(NetworkErrorCode code) {
         NETWORK_ERROR_CODES(CODE)
 #undef CODE
     }
+    // The servers may send codes that aren't listed.
     return engine::ToText(code);
 }
 

@@ -14,11 +14,19 @@ using QEL::World::Core::IsPresent;
 namespace {
 
 ClientFunction ToClientFunction(const Proto::MsgClientFunction& source) {
-    return {source.strname(),         source.strdesc(),      source.strtype(),        source.strtriggertype(),
-            source.strtriggerparam(), source.straction(),    source.stractionparam(), source.strwhitelist(),
-            source.strparam(),        source.strshowparams()};
+    return {.strName = source.strname(),
+            .strDesc = source.strdesc(),
+            .strType = source.strtype(),
+            .strTriggerType = source.strtriggertype(),
+            .strTriggerParam = source.strtriggerparam(),
+            .strAction = source.straction(),
+            .strActionParam = source.stractionparam(),
+            .strWhiteList = source.strwhitelist(),
+            .strParam = source.strparam(),
+            .strShowParams = source.strshowparams()};
 }
 
+/// Wraps `value`, the message for one kind of value, in the message for values of any kind.
 Proto::MsgVarAny ToVarAny(Proto::EnumVarType kind, const google::protobuf::MessageLite& value) {
     Proto::MsgVarAny any;
     any.set_etype(kind);
@@ -47,15 +55,17 @@ struct ToProto {
         return ToVarAny(Proto::EnumVarType::String, text);
     }
     Any operator()(const std::shared_ptr<Defines::VarPair>& value) const {
-        if (!value) return {};
+        if (!value) return std::nullopt;
         Proto::MsgVarPair pair;
-        if (auto key = GetVarAnyToProto(value->Key)) *pair.mutable_anykey() = std::move(*key);
-        if (auto held = GetVarAnyToProto(value->Value)) *pair.mutable_anyval() = std::move(*held);
+        // A key or value that can't be converted is left out.
+        if (auto keyMessage = GetVarAnyToProto(value->Key)) *pair.mutable_anykey() = std::move(*keyMessage);
+        if (auto valueMessage = GetVarAnyToProto(value->Value))
+            *pair.mutable_anyval() = std::move(*valueMessage);
         return ToVarAny(Proto::EnumVarType::Pair, pair);
     }
     template <typename Other>
     Any operator()(const Other&) const {
-        return {};
+        return std::nullopt;
     }
 };
 
@@ -208,6 +218,7 @@ std::shared_ptr<PackItem> ToPackItem(const Proto::MsgPackItem& item) {
     record->strAssetId = item.strassetid();
     record->strGrantId = item.strgrantid();
     record->strGoodsId = item.strgoodsid();
+    // Some code reads the first field, some the second.
     record->nItemStatus = record->nItemStatusQElBase = static_cast<ItemStatus>(item.nstatus());
     record->varPool = ToVarPool(item.varpool());
     return record;

@@ -65,6 +65,7 @@ private:
     ObjectPoolContainer<T>& CreateContainer() {
         return *list.emplace_back(std::make_unique<ObjectPoolContainer<T>>(factoryFunc()));
     }
+    /// Searches from the item behind the one that was found last, so that all items get their turn.
     ObjectPoolContainer<T>& FindOrCreateFree() {
         for (size_t i = 0; i < list.size(); ++i) {
             lastIndex = (lastIndex + 1) % list.size();
@@ -82,7 +83,9 @@ private:
     std::function<T()> factoryFunc;
     /// All items, in the order of their creation. Items are never removed.
     std::vector<std::unique_ptr<ObjectPoolContainer<T>>> list;
+    /// The items in use.
     std::unordered_map<T, ObjectPoolContainer<T>*> lookup;
+    /// Index of the item that was found last.
     size_t lastIndex = 0;
 };
 

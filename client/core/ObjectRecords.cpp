@@ -18,9 +18,9 @@ std::string ObjectInfo::ToString() const {
 std::string MapObjectInfo::ToString() const {
     // Let the struct with the same name in client/world format the transform, so that both structs print it
     // in the same way.
-    Defines::MapObjectInfo place;
-    place.TransInfo = TransInfo;
-    std::string text = place.ToString();
+    Defines::MapObjectInfo transformOnly;
+    transformOnly.TransInfo = TransInfo;
+    std::string text = transformOnly.ToString();
     if (Object) text += "\r\n[ObjectInfo]: " + Object->ToString();
     return text;
 }

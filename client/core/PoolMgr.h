@@ -28,11 +28,15 @@ public:
     T Get(int32_t& id) {
         id = -1;
         if (caches.empty()) return T();
-        T item = keepOneCacheToClone && caches.size() == 1 ? Clone() : PopIdle();
-        if (item != T()) {
-            id = ++nxtID;
-            usings[id] = item;
-        }
+
+        const bool keepsLastIdle = keepOneCacheToClone && caches.size() == 1;
+        T item = keepsLastIdle ? CloneLastIdle() : PopIdle();
+        // There is no item if Add() has got none, or if it couldn't be copied.
+        if (item == T()) return item;
+
+        ++nxtID;
+        id = nxtID;
+        usings[id] = item;
         return item;
     }
     T GetUsing(int32_t id) const {
@@ -42,7 +46,10 @@ public:
     /// Takes back the item with this id. Returns false if no item in use has this id.
     bool Return(int32_t id) {
         const auto found = usings.find(id);
-        if (found == usings.end() || found->second == T()) return false;
+        if (found == usings.end()) return false;
+        const bool isEmpty = found->second == T();
+        if (isEmpty) return false;
+
         caches.push_back(std::move(found->second));
         usings.erase(found);
         return true;
@@ -65,8 +72,11 @@ private:
         caches.pop_front();
         return item;
     }
-    /// Returns a copy of the only idle item. If that item was destroyed, removes it and returns T().
-    T Clone() { return caches.front() != T() ? cloneFunc(caches.front()) : PopIdle(); }
+    /// Returns a copy of the only idle item. If that item is T(), removes it and returns T().
+    T CloneLastIdle() {
+        const bool isEmpty = caches.front() == T();
+        return isEmpty ? PopIdle() : cloneFunc(caches.front());
+    }
 
     /// Despite the name, the id that was given out last.
     int32_t nxtID = 0;

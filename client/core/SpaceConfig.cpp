@@ -1,7 +1,5 @@
 #include "client/core/SpaceConfig.h"
 
-#include <utility>
-
 #include "client/framework/JsonExtension.h"
 #include "engine/base/Log.h"
 
@@ -18,31 +16,15 @@ const JsonData* Section(const JsonData& data, std::string_view key) {
     return section && section->IsObject() ? section : nullptr;
 }
 
+// The next two read a value of a section. `value` stays unchanged if the section is null or has no such
+// value.
+
 void Read(const JsonData* section, std::string_view key, bool& value) {
     value = JsonExtension::GetValue(section, key, value);
 }
 void Read(const JsonData* section, std::string_view key, std::string& value) {
     value = JsonExtension::GetValue(section, key, value);
 }
-
-using Config = SpaceConfig;
-constexpr std::pair<const char*, CommonShow Config::*> Shows[] = {
-    {"download", &Config::download},
-    {"activity", &Config::activity},
-    {"nft", &Config::nft},
-    {"radioShow", &Config::radioShow},
-    {"friend", &Config::friend_},
-    {"photo", &Config::photo},
-    {"user", &Config::user},
-    {"settings", &Config::settings},
-    {"channel", &Config::channel},
-    {"equip", &Config::equip},
-    {"emoji", &Config::emoji},
-    {"takePhoto", &Config::takePhoto},
-    {"package", &Config::package},
-    {"back", &Config::back},
-    {"avatarMuteBtn", &Config::avatarMuteBtn},
-};
 
 }  // namespace
 
@@ -53,7 +35,23 @@ void SpaceConfig::Init(const JsonData& data) {
     ReadTrans(data);
     ReadLoading(data);
     ReadAvatar(data);
-    for (const auto& [key, member] : Shows) ReadCommonShow(data, this->*member, key);
+
+    ReadCommonShow(data, download, "download");
+    ReadCommonShow(data, activity, "activity");
+    ReadCommonShow(data, nft, "nft");
+    ReadCommonShow(data, radioShow, "radioShow");
+    ReadCommonShow(data, friend_, "friend");
+    ReadCommonShow(data, photo, "photo");
+    ReadCommonShow(data, user, "user");
+    ReadCommonShow(data, settings, "settings");
+    ReadCommonShow(data, channel, "channel");
+    ReadCommonShow(data, equip, "equip");
+    ReadCommonShow(data, emoji, "emoji");
+    ReadCommonShow(data, takePhoto, "takePhoto");
+    ReadCommonShow(data, package, "package");
+    ReadCommonShow(data, back, "back");
+    ReadCommonShow(data, avatarMuteBtn, "avatarMuteBtn");
+
     ReadCommonEnable(data, audioAssitant, "audioAssitant");
     ReadCommonEnable(data, clickAvatar, "clickAvatar");
 }
@@ -88,12 +86,15 @@ void SpaceConfig::ReadTrans(const JsonData& data) {
 void SpaceConfig::ReadLoading(const JsonData& data) {
     const JsonData* section = Section(data, "loading");
     Read(section, "manualClose", loading.manualClose);
-    std::string type = engine::EnumName(loading.loadingType);
-    Read(section, "loadingType", type);
-    if (const auto known = engine::EnumByName<LoadingType>(type)) {
-        loading.loadingType = *known;
+
+    // The configuration has the type's name. Without one, the current type stays.
+    std::string typeName = engine::EnumName(loading.loadingType);
+    Read(section, "loadingType", typeName);
+    const auto type = engine::EnumByName<LoadingType>(typeName);
+    if (type) {
+        loading.loadingType = *type;
     } else {
-        engine::LogWarning("The configuration of a space has the unknown loading type {0}", type);
+        engine::LogWarning("The configuration of a space has the unknown loading type {0}", typeName);
     }
 }
 

@@ -15,6 +15,7 @@ using RestApi::Protocol::RestApiManager;
 
 namespace {
 
+/// Time after which cached icon data is requested again.
 constexpr std::chrono::minutes Lifetime(1);
 
 std::chrono::milliseconds UtcTime() {
@@ -35,43 +36,72 @@ std::optional<std::string> ReadAvatar(const std::string& answer) {
 }  // namespace
 
 void UserHeadIconTools::RequestIconData(const std::string& url, Answered onAnswer) {
-    const auto succeeded = [=](int64_t status, const engine::HttpHeaders&, const std::string& text) {
-        if (status != 200) {
-            engine::LogError("@Utils GetAvartarHeadRes Error, detail:{0}", text);
-            return onAnswer("");
-        }
-        engine::LogInfo("GetAvartarHeadRes message:{0}", text);
-        onAnswer(ReadAvatar(text));
-    };
-    const auto failed = [=](int64_t status, const std::string& error) {
-        if (status == 0) return engine::LogError("Can't request a head icon: {0}", error);
-        engine::LogError("@Utils GetAvartarHeadRes Error, detail:{0}", error);
+    const auto onRefused = [onAnswer](const std::string& detail) {
+        engine::LogError("@Utils GetAvartarHeadRes Error, detail:{0}", detail);
         onAnswer("");
     };
-    App::Instance()->StartTask(RestApiManager::_http(url, "GET", "", {}, succeeded, failed, 0, true));
+    const auto onResponse = [=](int64_t status, const engine::HttpHeaders&, const std::string& text) {
+        if (status == 200) {
+            engine::LogInfo("GetAvartarHeadRes message:{0}", text);
+            onAnswer(ReadAvatar(text));
+        } else {
+            onRefused(text);
+        }
+    };
+    const auto onFailure = [=](int64_t status, const std::string& error) {
+        const bool hasResponse = status != 0;
+        if (hasResponse) {
+            onRefused(error);
+        } else {
+            // Don't call `onAnswer`, which is only for responses.
+            engine::LogError("Can't request a head icon: {0}", error);
+        }
+    };
+    App::Instance()->StartTask(RestApiManager::_http(url, "GET", /*param=*/"", /*reqHeaders=*/{}, onResponse,
+                                                     onFailure, /*timeout=*/0, /*vrCookie=*/true));
+}
+
+const std::string* UserHeadIconTools::FindCached(const std::string& userId) {
+    const auto found = s_cache.find(userId);
+    if (found == s_cache.end()) return nullptr;
+
+    const CacheItem& item = found->second;
+    const bool isRequestRunning = item.LatestRequest != nullptr;
+    if (isRequestRunning) return nullptr;
+
+    const auto age = UtcTime() - item.Timestamp;
+    // If the age is negative, the device's clock has been set back. The entry then counts as expired.
+    const bool isValid = age.count() >= 0 && age < Lifetime;
+    return isValid ? &item.Data : nullptr;
 }
 
 void UserHeadIconTools::GetAvartarHeadRes(const std::string& userId, Callback callback) {
-    if (const auto found = s_cache.find(userId); found != s_cache.end() && !found->second.LatestRequest) {
-        const auto age = UtcTime() - found->second.Timestamp;
-        // If the age is negative, the device's clock has been set back. The entry then counts as expired.
-        if (age.count() >= 0 && age < Lifetime)
-            return engine::CallHook(callback, std::string(found->second.Data));
+    if (const std::string* cached = FindCached(userId)) {
+        // Pass a copy, because the callback may change the cache.
+        engine::CallHook(callback, std::string(*cached));
+        return;
     }
-    const std::string url =
-        engine::Format("{0}?user_id={1}&use_default={2}", HttpProtocol::GET_AVATAR_HEADS(), userId, true);
+
+    constexpr bool UseDefault = true;
+    const std::string url = engine::Format("{0}?user_id={1}&use_default={2}",
+                                           HttpProtocol::GET_AVATAR_HEADS(), userId, UseDefault);
     engine::LogInfo("GetAvartarHeadRes url:{0}", url);
+
     CacheItem& item = s_cache[userId];
     item.LatestRequest = std::make_shared<int>();
-    RequestIconData(
-        url, [=, question = std::weak_ptr(item.LatestRequest)](const std::optional<std::string>& avatar) {
-            if (!question.expired()) UpdateAvartarHeadRes(userId, avatar.value_or(""));
-            if (avatar && callback) callback(*avatar);
-        });
+    const std::weak_ptr<int> request = item.LatestRequest;
+    const auto onAnswer = [=](const std::optional<std::string>& iconData) {
+        // `request` expires as soon as a later request starts or the cached data changes.
+        const bool isLatest = !request.expired();
+        if (isLatest) UpdateAvartarHeadRes(userId, iconData.value_or(""));
+        if (iconData && callback) callback(*iconData);
+    };
+    RequestIconData(url, onAnswer);
 }
 
 void UserHeadIconTools::UpdateAvartarHeadRes(const std::string& userId, const std::string& data) {
-    s_cache[userId] = {data, UtcTime()};
+    // Without LatestRequest, the response to a request that is still running won't replace `data`.
+    s_cache[userId] = {.Data = data, .Timestamp = UtcTime(), .LatestRequest = nullptr};
 }
 
 void UserHeadIconTools::DeleteAvartarHeadRes(const std::string& userId) { s_cache.erase(userId); }

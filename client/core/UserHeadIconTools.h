@@ -30,6 +30,10 @@ public:
     static void RequestIconData(const std::string& url, Answered onAnswer);
 
 private:
+    /// Returns the user's cached icon data. Returns null if there is none, if it has expired, or if a request
+    /// for newer data is running.
+    static const std::string* FindCached(const std::string& userId);
+
     struct CacheItem {
         std::string Data;
         std::chrono::milliseconds Timestamp{};

@@ -1,6 +1,8 @@
 #include "client/core/Utils.h"
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "client/core/BaseXRBehaviour.h"
 #include "client/framework/App.h"
@@ -22,30 +24,37 @@ namespace {
 /// A subscription with an owner or a filter. The bus can't find subscriptions by their owner or filter, so
 /// they are also stored here, for BeRemoved().
 struct Subscription {
+    /// The topic.
     std::string type;
     engine::Ref<engine::Object> owner;
     std::string filter;
-    /// `handler`: the handler that was passed to OnReceive(). `bound`: the handler that is subscribed on the
-    /// bus. With an owner, `bound` calls `handler` as long as the owner exists; otherwise both are the same.
-    Utils::Handler handler, bound;
+    /// `handler`: the handler that was passed to OnReceive(). `busHandler`: the handler that is subscribed on
+    /// the bus. With an owner, `busHandler` calls `handler` as long as the owner exists; otherwise both are
+    /// the same.
+    Utils::Handler handler, busHandler;
 };
 std::vector<Subscription> subscriptions;
 
 void StoreSubscription(Subscription subscription) {
-    if (subscriptions.size() == subscriptions.capacity())
-        std::erase_if(subscriptions, [](const Subscription& entry) { return entry.bound.Expired(); });
+    // Remove subscriptions whose owner is destroyed, but only when the list would have to grow.
+    const bool isFull = subscriptions.size() == subscriptions.capacity();
+    if (isFull)
+        std::erase_if(subscriptions, [](const Subscription& entry) { return entry.busHandler.Expired(); });
     subscriptions.push_back(std::move(subscription));
 }
 
+/// Unsubscribes all subscriptions to the topic `type` for which `matches` returns true.
 template <typename Matches>
 void UnsubscribeMatching(std::string_view type, bool immediate, Matches matches) {
-    std::vector<Subscription> leaving;
-    std::erase_if(subscriptions, [&](Subscription& entry) {
-        if (entry.type != type || !matches(entry)) return false;
-        leaving.push_back(std::move(entry));
-        return true;
-    });
-    for (const Subscription& entry : leaving) MessageBus::Get().Unsubscribe(type, entry.bound, immediate);
+    // Move the matching subscriptions to the end of the list, and from there to a list of their own.
+    const auto stays = [&](const Subscription& entry) { return entry.type != type || !matches(entry); };
+    const auto firstRemoved = std::stable_partition(subscriptions.begin(), subscriptions.end(), stays);
+    const std::vector<Subscription> removed(std::make_move_iterator(firstRemoved),
+                                            std::make_move_iterator(subscriptions.end()));
+    subscriptions.erase(firstRemoved, subscriptions.end());
+
+    for (const Subscription& entry : removed)
+        MessageBus::Get().Unsubscribe(type, entry.busHandler, immediate);
 }
 
 }  // namespace
@@ -59,21 +68,39 @@ void Utils::OnReceive(std::string_view type, Handler handler, bool immediate) {
     MessageBus::Get().Subscribe(type, std::move(handler), immediate);
 }
 
+/// Subscribes `handler` until `owner` is destroyed.
 void Utils::OnReceive(std::string_view type, engine::Object* owner, Handler handler, bool immediate) {
+    // If the handler is subscribed already, subscribe the same `busHandler` again. The bus recognises it, and
+    // doesn't call the handler twice.
     for (const Subscription& entry : subscriptions) {
-        if (entry.type == type && entry.owner == owner && entry.handler == handler)
-            return MessageBus::Get().Subscribe(type, entry.bound, immediate);
+        const bool isSame = entry.type == type && entry.owner == owner && entry.handler == handler;
+        if (isSame) {
+            MessageBus::Get().Subscribe(type, entry.busHandler, immediate);
+            return;
+        }
     }
-    const Handler bound(owner, [handler](const engine::Message& message) { handler(message); });
-    StoreSubscription({std::string(type), owner, {}, std::move(handler), bound});
-    MessageBus::Get().Subscribe(type, bound, immediate);
+
+    // The bus calls this handler only as long as `owner` exists.
+    const Handler busHandler(owner, [handler](const engine::Message& message) { handler(message); });
+    StoreSubscription({.type = std::string(type),
+                       .owner = owner,
+                       .filter = {},
+                       .handler = std::move(handler),
+                       .busHandler = busHandler});
+    MessageBus::Get().Subscribe(type, busHandler, immediate);
 }
 
+/// Subscribes `handler` to the messages that are posted with this filter.
 void Utils::OnReceive(std::string_view type, std::string filter, Handler handler, bool immediate) {
+    // On the bus, a handler has only one filter in each topic. The new filter replaces an earlier one.
     std::erase_if(subscriptions, [&](const Subscription& entry) {
-        return entry.type == type && entry.bound == handler;
+        return entry.type == type && entry.busHandler == handler;
     });
-    StoreSubscription({std::string(type), nullptr, filter, handler, handler});
+    StoreSubscription({.type = std::string(type),
+                       .owner = nullptr,
+                       .filter = filter,
+                       .handler = handler,
+                       .busHandler = handler});
     MessageBus::Get().Subscribe(type, std::move(handler), immediate, std::move(filter));
 }
 
@@ -109,19 +136,23 @@ engine::Task<> CallAfter(double seconds, engine::Delegate<void()> action) {
     action();
 }
 
-engine::Task<> Load(std::string key, Utils::Loaded callback) {
+/// Creates an object from the content of the space or, if that fails, from the client's own content.
+engine::Task<> LoadFromCatalogs(std::string key, Utils::Loaded callback) {
     auto load = engine::Catalog::OfSpace().Instantiate(key);
     co_await load;
+
     if (!load->Result()) {
         load = engine::Catalog::OfClient().Instantiate(key);
         co_await load;
     }
+
     if (!load->Result()) engine::LogError("{0} can't be loaded: {1}", key, load->Error());
     callback(load);
 }
 
 }  // namespace
 
+/// Returns the scene object that the prefab has assigned to the behaviour under this index.
 engine::Maybe<engine::SceneObject> Utils::Get(int index, const BaseXRBehaviour* behaviour) {
     if (!behaviour) {
         engine::LogError("@Hotfix.Standard.Utils Get,param:behavior invalid!堆栈信息:\n{0}",
@@ -133,21 +164,23 @@ engine::Maybe<engine::SceneObject> Utils::Get(int index, const BaseXRBehaviour* 
                          engine::CallStack());
         return nullptr;
     }
-    const auto& named = behaviour->ExtralDatas[static_cast<size_t>(index)].parama;
-    return named ? &named->Owner() : nullptr;
+    const auto& transform = behaviour->ExtralDatas[static_cast<size_t>(index)].parama;
+    return transform ? &transform->Owner() : nullptr;
 }
 
 void Utils::DelayInvoke(double delay, engine::Delegate<void()> action) {
-    App::Instance()->StartTask(CallAfter(std::trunc(delay * 1000) / 1000, std::move(action)));
+    const double wholeMilliseconds = std::trunc(delay * 1000);
+    App::Instance()->StartTask(CallAfter(wholeMilliseconds / 1000, std::move(action)));
 }
 
 engine::TweenHandle Utils::InvokeDelay(double delayedTimer, engine::Delegate<void()> callback) {
+    const auto onComplete = [callback] { callback(); };
     return engine::Tweens::Get().Start(
-        engine::Sequence().Append(engine::Tween::Wait(delayedTimer)).OnComplete([callback] { callback(); }));
+        engine::Sequence().Append(engine::Tween::Wait(delayedTimer)).OnComplete(onComplete));
 }
 
 void Utils::LoadPrefab(const std::string& key, const Loaded& callback) {
-    App::Instance()->StartTask(Load(key, callback));
+    App::Instance()->StartTask(LoadFromCatalogs(key, callback));
 }
 
 // --- Texts and times
@@ -161,8 +194,9 @@ std::string TwoDigits(int64_t number) { return (number < 10 ? "0" : "") + std::t
 int64_t Utils::TIMERequest() { return engine::Application::Get().clock.UtcMilliseconds(); }
 
 Utils::DateTime Utils::ParseDateTime(int64_t target) {
-    return DateTime(std::chrono::milliseconds(target) +
-                    std::chrono::seconds(engine::Clock::LocalTime(target).tm_gmtoff));
+    const std::chrono::milliseconds utcTime(target);
+    const std::chrono::seconds offsetFromUtc(engine::Clock::LocalTime(target).tm_gmtoff);
+    return DateTime(utcTime + offsetFromUtc);
 }
 
 int64_t Utils::DataDiff(DateTime dateBegin, DateTime dateEnd) {
@@ -170,8 +204,10 @@ int64_t Utils::DataDiff(DateTime dateBegin, DateTime dateEnd) {
 }
 
 std::string Utils::FormatTime(int64_t totalSeconds) {
-    return TwoDigits(totalSeconds / 3600) + ":" + TwoDigits(totalSeconds % 3600 / 60) + ":" +
-           TwoDigits(totalSeconds % 60);
+    const int64_t hours = totalSeconds / 3600;
+    const int64_t minutes = totalSeconds % 3600 / 60;
+    const int64_t seconds = totalSeconds % 60;
+    return TwoDigits(hours) + ":" + TwoDigits(minutes) + ":" + TwoDigits(seconds);
 }
 
 std::string Utils::FormatTwoTime(int64_t totalSeconds) {
@@ -179,16 +215,23 @@ std::string Utils::FormatTwoTime(int64_t totalSeconds) {
     return TwoDigits(totalSeconds / 60) + ":" + TwoDigits(totalSeconds % 60);
 }
 
+/// Shortens `s` to at most `length` characters, including "..." at its end.
 std::string Utils::GetLongStr(int length, const std::string& s) {
     std::u16string text = engine::ToUtf16(s);
-    if (text.size() <= static_cast<size_t>(std::max(length, 0))) return s;
-    if (length < 3)
+    const auto maxSize = static_cast<size_t>(std::max(length, 0));
+    if (text.size() <= maxSize) return s;
+
+    constexpr size_t EllipsisSize = 3;
+    if (maxSize < EllipsisSize) {
         throw engine::InvalidArgumentError(
             "A text can't be shortened to less than the three characters of \"...\"");
-    text.resize(static_cast<size_t>(length) - 3);
+    }
+    text.resize(maxSize - EllipsisSize);
+
     // Don't cut a surrogate pair, such as an emoji, in half: its first half would be displayed as an invalid
     // character.
-    if (!text.empty() && text.back() >= 0xD800 && text.back() < 0xDC00) text.pop_back();
+    const bool endsWithHalfPair = !text.empty() && text.back() >= 0xD800 && text.back() < 0xDC00;
+    if (endsWithHalfPair) text.pop_back();
     return engine::ToUtf8(text) + "...";
 }
 
@@ -196,8 +239,9 @@ std::string Utils::MD5(const std::string& input) { return engine::ToHex(engine::
 
 bool Utils::AesDecrypt(const std::string& cypherFileLocation, const std::string& decryptedFileLocation,
                        const std::string& key) {
-    if (key.size() != 16 && key.size() != 24 && key.size() != 32)
-        throw engine::InvalidArgumentError("An AES key has 16, 24 or 32 bytes");
+    const bool isKeySizeValid = key.size() == 16 || key.size() == 24 || key.size() == 32;
+    if (!isKeySizeValid) throw engine::InvalidArgumentError("An AES key has 16, 24 or 32 bytes");
+
     const std::string bytes = engine::files::Read(cypherFileLocation);
     std::string plain;
     try {

@@ -41,13 +41,20 @@ public:
 private:
     void UpdateMaterial() const;
     void Render(engine::CommandBuffer& commands);
+    /// Draws the bright parts of the frame into the first level, then blurs each level into the next one.
+    void DrawLevels(engine::CommandBuffer& commands, size_t levelCount) const;
+    /// Combines all levels, from the smallest to the largest.
+    void JoinLevels(engine::CommandBuffer& commands, size_t levelCount) const;
     /// Returns the description of the frame's texture, changed to this size and format, without depth and
     /// multisampling.
     engine::TextureDescription GetCompatibleDescriptor(int width, int height,
                                                        engine::TextureFormat format) const;
 
+    /// Description of the camera's frame.
     engine::TextureDescription m_Descriptor;
+    /// The camera's frame.
     engine::TargetHandle m_ColorSource;
+    /// Format of the textures with the glow.
     engine::TextureFormat m_DefaultHDRFormat;
     /// True if the graphics card can't draw into R11G11B10 textures. The shader then packs the glow into
     /// 8-bit colours.

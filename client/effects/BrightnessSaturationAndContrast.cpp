@@ -31,7 +31,12 @@ void BrightnessSaturationAndContrast::Set(float newBrightness, float newSaturati
 void BrightnessSaturationAndContrast::OnImage(const engine::Asset<engine::RenderTexture>& source,
                                               const engine::Asset<engine::RenderTexture>& destination) {
     briSatConMaterial = CheckShaderAndCreateMaterial(briSatConShader, briSatConMaterial);
-    if (!briSatConMaterial) return engine::DrawTexture(source, destination);
+    if (!briSatConMaterial) {
+        // Without the shader, show the frame as it is.
+        engine::DrawTexture(source, destination);
+        return;
+    }
+
     briSatConMaterial->SetFloat("_Brightness", brightness);
     briSatConMaterial->SetFloat("_Saturation", saturation);
     briSatConMaterial->SetFloat("_Contrast", contrast);

@@ -3,13 +3,13 @@
 #include "client/effects/ProcessingManager.h"
 
 namespace {
-constexpr const char *Texture = "_FogTexture1", *Tag = "FogPostProcessing Pass";
+constexpr const char *FoggyFrame = "_FogTexture1", *FogTag = "FogPostProcessing Pass";
 }
 
-bool FogRenderPass::Setup(const FogSetting& fog, const engine::Asset<engine::Material>& shows,
+bool FogRenderPass::Setup(const FogSetting& fog, const engine::Asset<engine::Material>& fogMaterial,
                           engine::TargetHandle target) {
     setting = fog;
-    material = shows;
+    material = fogMaterial;
     m_ColorSource = std::move(target);
     return static_cast<bool>(material);
 }
@@ -24,23 +24,27 @@ void FogRenderPass::Configure(engine::CommandBuffer&, const engine::TextureDescr
 }
 
 void FogRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
-    engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool(Tag);
-    commands.RequestTemporary(Texture, ColourDescription(data));
+    engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool(FogTag);
+
+    // Draw into another texture and copy that back, because the shader can't read the texture it draws into.
+    commands.RequestTemporary(FoggyFrame, ColourDescription(data));
     commands.SetGlobalTexture("_SourceTex", m_ColorSource);
-    commands.DrawTexture(m_ColorSource, Texture, material);
-    commands.DrawTexture(Texture, m_ColorSource);
+    commands.DrawTexture(m_ColorSource, FoggyFrame, material);
+    commands.DrawTexture(FoggyFrame, m_ColorSource);
     commands.SetGlobalTexture("_SourceTex", nullptr);
+
     context.Execute(commands);
     engine::CommandBuffer::ReturnToPool(commands);
 }
 
-void FogRenderPass::FrameCleanup(engine::CommandBuffer& commands) { commands.ReleaseTemporary(Texture); }
+void FogRenderPass::FrameCleanup(engine::CommandBuffer& commands) { commands.ReleaseTemporary(FoggyFrame); }
 
 void FogFeature::AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) {
     // Queue the pass only if it draws something: if any pass is queued, the engine also copies the camera's
     // depth, which takes time.
-    if (!ProcessingManager::Instance().OpenProcessing || !IsThirdPersonCamera(data) ||
-        !EnsureMaterial("FogRenderPass"))
-        return;
-    if (m_ScriptablePass.Setup(setting, Material(), queue.ColourTarget())) queue.Add(m_ScriptablePass);
+    const bool isOn = ProcessingManager::Instance().OpenProcessing && IsThirdPersonCamera(data);
+    if (!isOn || !EnsureMaterial("FogRenderPass")) return;
+
+    const bool isReady = m_ScriptablePass.Setup(setting, Material(), queue.ColourTarget());
+    if (isReady) queue.Add(m_ScriptablePass);
 }

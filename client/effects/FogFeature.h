@@ -28,8 +28,8 @@ class FogRenderPass : public engine::RenderPass {
 public:
     FogRenderPass() { event = engine::frameevent::BeforePostProcessing; }
 
-    /// Stores the arguments for Configure() and Execute(). Returns false if the material `shows` is null.
-    bool Setup(const FogSetting& fog, const engine::Asset<engine::Material>& shows,
+    /// Stores the arguments for Configure() and Execute(). Returns false if `fogMaterial` is null.
+    bool Setup(const FogSetting& fog, const engine::Asset<engine::Material>& fogMaterial,
                engine::TargetHandle target);
     void Configure(engine::CommandBuffer& commands, const engine::TextureDescription& camera) override;
     void Execute(engine::DrawContext& context, const engine::RenderingData& data) override;

@@ -4,18 +4,25 @@
 #include <cmath>
 
 namespace {
-constexpr const char *BlurCopy = "m_TemporaryColorTexture", *BlurSource = "_BGTex",
-                     *BlurredAcross = "_BG_H_Tex", *BlurredUpwards = "_BG_V_Tex";
-}
+// Small textures: a copy of the frame, then blurred horizontally, then also vertically.
+constexpr const char *BlurCopy = "m_TemporaryColorTexture", *BlurredAcross = "_BG_H_Tex",
+                     *BlurredUpwards = "_BG_V_Tex";
+/// The texture that the shader blurs.
+constexpr const char* BlurSource = "_BGTex";
+
+/// Indices of the passes in the shader.
+enum GaussianPass { HorizontalPass, VerticalPass };
+}  // namespace
 
 GaussianBlurRenderPass::GaussianBlurRenderPass(const engine::Asset<engine::Shader>& shader, float size,
-                                               std::string camera, float power) {
+                                               std::string cameraName, float heightExponent) {
     event = engine::frameevent::BeforePostProcessing;
+    // Without a shader, `BlurSize` stays 0, so that ShouldRender() always returns false.
     if (!shader) return;
     BlurBoxMaterial = engine::Asset<engine::Material>::Make(shader);
     BlurSize = size;
-    cameraBGName = std::move(camera);
-    ratePow = static_cast<int32_t>(power);
+    cameraBGName = std::move(cameraName);
+    m_heightExponent = static_cast<int32_t>(heightExponent);
 }
 
 bool GaussianBlurRenderPass::ShouldRender(const engine::RenderingData& data) const {
@@ -23,13 +30,16 @@ bool GaussianBlurRenderPass::ShouldRender(const engine::RenderingData& data) con
 }
 
 void GaussianBlurRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
+    // Blur a small copy of the frame, which is always 2^m_heightExponent pixels high.
     const auto width = static_cast<float>(data.target.width), height = static_cast<float>(data.target.height);
-    rate = height / std::exp2(static_cast<float>(ratePow));
+    m_shrinkFactor = height / std::exp2(static_cast<float>(m_heightExponent));
+
     engine::TextureDescription small = data.target;
-    small.width = std::max(1, static_cast<int>(width / rate));
-    small.height = std::max(1, static_cast<int>(height / rate));
+    small.width = std::max(1, static_cast<int>(width / m_shrinkFactor));
+    small.height = std::max(1, static_cast<int>(height / m_shrinkFactor));
     small.depthBits = 0;
     small.samples = 1;
+
     BlurBoxMaterial->SetFloat("_blurSize", BlurSize);
 
     engine::CommandBuffer& commands =
@@ -37,12 +47,14 @@ void GaussianBlurRenderPass::Execute(engine::DrawContext& context, const engine:
     commands.SetTarget(m_ColorSource);
     for (const char* texture : {BlurredAcross, BlurredUpwards, BlurCopy})
         commands.RequestTemporary(texture, small);
+
     commands.DrawTexture(m_ColorSource, BlurCopy);
     commands.SetGlobalTexture(BlurSource, BlurCopy);
-    commands.DrawTexture(BlurCopy, BlurredAcross, BlurBoxMaterial, 0);
+    commands.DrawTexture(BlurCopy, BlurredAcross, BlurBoxMaterial, HorizontalPass);
     commands.SetGlobalTexture(BlurSource, BlurredAcross);
-    commands.DrawTexture(BlurredAcross, BlurredUpwards, BlurBoxMaterial, 1);
+    commands.DrawTexture(BlurredAcross, BlurredUpwards, BlurBoxMaterial, VerticalPass);
     commands.DrawTexture(BlurredUpwards, m_ColorSource);
+
     commands.SetGlobalTexture(BlurSource, nullptr);
     for (const char* texture : {BlurredAcross, BlurredUpwards, BlurCopy}) commands.ReleaseTemporary(texture);
     context.Execute(commands);

@@ -6,8 +6,9 @@
 /// the same, whatever the size of the frame is.
 class GaussianBlurRenderPass : public engine::RenderPass {
 public:
-    GaussianBlurRenderPass(const engine::Asset<engine::Shader>& shader, float size, std::string camera,
-                           float power);
+    /// The frame is blurred in a small copy, which is 2^heightExponent pixels high.
+    GaussianBlurRenderPass(const engine::Asset<engine::Shader>& shader, float size, std::string cameraName,
+                           float heightExponent);
 
     void setTarget(engine::TargetHandle target) { m_ColorSource = std::move(target); }
     /// Returns whether `data` is for the camera `cameraBGName`. Always false if the blur is turned off.
@@ -17,10 +18,10 @@ public:
 private:
     engine::Asset<engine::Material> BlurBoxMaterial;
     float BlurSize = 0;
-    /// The pass blurs a small copy of the frame. `rate`: height of the frame divided by that of the copy.
-    /// `ratePow`: the copy is 2^ratePow pixels high.
-    float rate = 2;
-    int32_t ratePow = 2;
+    /// The pass blurs a small copy of the frame. `m_shrinkFactor`: height of the frame divided by that of the
+    /// copy. `m_heightExponent`: the copy is 2^m_heightExponent pixels high.
+    float m_shrinkFactor = 2;
+    int32_t m_heightExponent = 2;
     std::string cameraBGName;
     engine::TargetHandle m_ColorSource;
 };

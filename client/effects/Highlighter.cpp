@@ -15,6 +15,7 @@ using engine::Material;
 namespace {
 
 std::vector<Highlighter*>& EnabledHighlighters() {
+    // Never destroyed, because highlighters may still use it while the process exits.
     static std::vector<Highlighter*>& all = *new std::vector<Highlighter*>;
     return all;
 }
@@ -36,9 +37,12 @@ const std::vector<Highlighter*>& Highlighter::AllEnabled() { return EnabledHighl
 void Highlighter::Init() {
     m_glowMaterial = LoadMaterialCopy("Materials/Glow");
     m_glowMaskMaterial = LoadMaterialCopy("Materials/GlowMask");
+
     mRenderers.clear();
-    for (engine::Renderer* renderer : Owner().GetComponentsBelow<engine::Renderer>(true))
+    constexpr bool IncludeInactive = true;
+    for (engine::Renderer* renderer : Owner().GetComponentsBelow<engine::Renderer>(IncludeInactive))
         mRenderers.emplace_back(renderer);
+
     mNeedUpdate = true;
 }
 
@@ -75,11 +79,19 @@ void Highlighter::SetFlashLevel(float level) {
 
 void Highlighter::OnFrame() {
     mPastTime += engine::FrameTime();
-    // How much of the flash is over, from 0 to 1. Limited to 1, because a long frame may end after the flash.
-    // The glow is strongest at 0.5.
-    const float part = mFlashTime > 0 ? std::min(mPastTime / mFlashTime, 1.0f) : 0.5f;
-    if (mFlashOn) SetFlashLevel(1 - std::abs(1 - 2 * part));
-    if (std::exchange(mNeedUpdate, false)) UpdateMaterials();
+    if (mFlashOn) {
+        // How much of the flash is over, from 0 to 1. Limited to 1, because a long frame may end after the
+        // flash. The glow is strongest at 0.5, where a flash without a duration stays.
+        const float progress = mFlashTime > 0 ? std::min(mPastTime / mFlashTime, 1.0f) : 0.5f;
+        SetFlashLevel(1 - std::abs(1 - 2 * progress));
+    }
+
+    if (mNeedUpdate) {
+        mNeedUpdate = false;
+        UpdateMaterials();
+    }
+
+    // When a flash is over, begin the next one.
     if (mPastTime >= mFlashTime) mPastTime = 0;
 }
 
@@ -89,21 +101,29 @@ void Highlighter::UpdateMaterials() {
     m_glowMaterial->SetFloat("_GlowRange", mHighlighterRange);
     m_glowMaterial->SetFloat("_LightPower", mLightPower);
     m_glowMaterial->SetColour("_GlowColor", mColor);
-    const auto draw = [&](float mask, float glow) {
+
+    // `mask`: the part of the object that the glow doesn't cover. `glow`: the part that the glow surrounds.
+    // Both are depth tests: a material only draws the pixels that pass its test.
+    const auto setParts = [&](float mask, float glow) {
         m_glowMaskMaterial->SetFloat("_ZTest", mask);
         m_glowMaterial->SetFloat("_ZTest", glow);
     };
     switch (HighlightMode) {
         case Mode::HighlightAll:
-            return draw(Whole, Whole);
+            setParts(Whole, Whole);
+            break;
         case Mode::HighlightVisible:
-            return draw(Whole, InSight);
+            setParts(Whole, InSight);
+            break;
         case Mode::HighlightHidden:
-            return draw(Whole, Hidden);
+            setParts(Whole, Hidden);
+            break;
         case Mode::HighlightAndSilhouette:
-            return draw(InSight, Whole);
+            setParts(InSight, Whole);
+            break;
         case Mode::SilhouetteOnly:
-            return draw(InSight, Hidden);
+            setParts(InSight, Hidden);
+            break;
     }
 }
 

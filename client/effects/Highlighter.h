@@ -80,8 +80,15 @@ private:
     void SetFlashLevel(float level);
     void UpdateMaterials();
 
-    float mAlphaPercent = 1, mFlashTime = 0, mPastTime = 0;
-    bool mFlashOn = false, mNeedUpdate = false, mIsPlaying = false;
+    /// Strength of the glow: 0 is invisible, 1 is the full glow.
+    float mAlphaPercent = 1;
+    /// Duration of one flash, and the time since the current flash began, in seconds.
+    float mFlashTime = 0, mPastTime = 0;
+    bool mFlashOn = false;
+    /// Whether the materials don't have the current settings yet.
+    bool mNeedUpdate = false;
+    /// Whether the object glows, steadily or flashing.
+    bool mIsPlaying = false;
     engine::Asset<engine::Material> m_glowMaskMaterial, m_glowMaterial;
     std::vector<engine::Ref<engine::Renderer>> mRenderers;
 };

@@ -26,18 +26,57 @@ bool AreEqual(const Matrix& a, const Matrix& b) { return std::equal(std::begin(a
 
 Vector4 ToVector4(const Vector3& v) { return {v.x, v.y, v.z, 0}; }
 
-int GroupCount(int count, int size) { return (count + size - 1) / size; }
+// Sizes of the thread groups, as the compute shaders declare them: side of a square of texels, and number of
+// clusters.
+constexpr int MipGroupSide = 8, CullGroupSize = 64;
+
+/// Returns how many groups of `groupSize` threads a compute shader needs to handle `count` elements.
+int GroupCount(int count, int groupSize) { return (count + groupSize - 1) / groupSize; }
 
 PerspCam Describe(const engine::Camera& camera) {
-    const engine::Transform& place = camera.Transform();
-    return {.right = place.Right(),
-            .up = place.Up(),
-            .forward = place.Forward(),
-            .position = place.Position(),
+    const engine::Transform& transform = camera.Transform();
+    return {.right = transform.Right(),
+            .up = transform.Up(),
+            .forward = transform.Forward(),
+            .position = transform.Position(),
             .fov = camera.fieldOfView,
             .nearClipPlane = camera.nearPlane,
             .farClipPlane = camera.farPlane,
             .aspect = camera.Aspect()};
+}
+
+/// The smallest and the largest coordinates in a part of the world.
+struct CoordinateRange {
+    Vector3 low, high;
+};
+
+CoordinateRange FrustumRange(const engine::Camera& camera) {
+    std::array<Vector3, 8> corners;
+    HizUtility::GetFrustumCorner(Describe(camera), corners);
+    Vector3 low = corners[0], high = corners[0];
+    for (const Vector3& corner : corners) {
+        low = {std::min(low.x, corner.x), std::min(low.y, corner.y), std::min(low.z, corner.z)};
+        high = {std::max(high.x, corner.x), std::max(high.y, corner.y), std::max(high.z, corner.z)};
+    }
+    return {.low = low, .high = high};
+}
+
+/// Returns the planes of the frustum with normals that point outwards, as the culling shader expects them.
+std::array<Vector4, 6> OutwardFrustumPlanes(const engine::Camera& camera) {
+    const auto turnOutwards = [](const engine::Plane& plane) {
+        return Vector4{-plane.normal.x, -plane.normal.y, -plane.normal.z, -plane.distance};
+    };
+    std::array<Vector4, 6> planes;
+    std::ranges::transform(camera.FrustumPlanes(), planes.begin(), turnOutwards);
+    return planes;
+}
+
+Asset<engine::ComputeShader> MakeComputeShader(const char* name) {
+    return Asset<engine::ComputeShader>::Make(engine::Shader::Find(name));
+}
+
+Asset<engine::Material> MakeShaderMaterial(const char* shaderName) {
+    return Asset<engine::Material>::Make(engine::Shader::Find(shaderName), shaderName);
 }
 
 }  // namespace
@@ -45,22 +84,28 @@ PerspCam Describe(const engine::Camera& camera) {
 // --- Sizes
 
 void HizUtility::GetFrustumCorner(const PerspCam& camera, std::array<Vector3, 8>& corners) {
+    // Half the frustum's height at a distance of one metre.
     const float slope = std::tan(camera.fov * 0.5f * engine::DegreesToRadians);
-    size_t corner = 0;
+    size_t index = 0;
     for (const float distance : {camera.nearClipPlane, camera.farClipPlane}) {
         const Vector3 centre = camera.position + camera.forward * distance;
+        // From the centre to the upper and the right edge.
         const Vector3 up = camera.up * (slope * distance),
                       right = camera.right * (slope * distance * camera.aspect);
-        for (const Vector3& place :
-             {centre - up - right, centre - up + right, centre + up - right, centre + up + right})
-            corners.at(corner++) = place;
+        for (const Vector3& corner :
+             {centre - up - right, centre - up + right, centre + up - right, centre + up + right}) {
+            corners.at(index) = corner;
+            ++index;
+        }
     }
 }
 
 float HizUtility::CalculateDisplayDistanceMax(const engine::Bounds& bounds) {
-    return std::pow(bounds.Size().Length() / 2, 0.7f) / (ScreenHeightMinPercent * std::tan(CameraFov / 2));
+    const float radius = bounds.Size().Length() / 2;
+    return std::pow(radius, 0.7f) / (ScreenHeightMinPercent * std::tan(CameraFov / 2));
 }
 
+/// Returns the width and height in pixels at which the camera's frame is rendered.
 HizHardwareOcclusionCulling::Size HizHardwareOcclusionCulling::GetRealDepthTextureWidth(
     const engine::RenderingData& data) {
     const auto scaled = [&](int pixels) {
@@ -69,16 +114,26 @@ HizHardwareOcclusionCulling::Size HizHardwareOcclusionCulling::GetRealDepthTextu
     return {scaled(data.camera->PixelWidth()), scaled(data.camera->PixelHeight())};
 }
 
+/// Returns the size of the depth pyramid for a frame of this size.
 HizHardwareOcclusionCulling::PyramidSize HizHardwareOcclusionCulling::GetDepthRTWidthFromScreen(int width,
                                                                                                 int height) {
-    const int mips = width >= 2048 ? 11 : width >= 1024 ? 10 : 9, own = 1 << mips;
-    return {own, mips, static_cast<float>(own) / static_cast<float>(width),
-            static_cast<float>(own / 2) / static_cast<float>(height)};
+    // The pyramid's width is the largest power of two that fits into the frame, but between 512 and 2048.
+    int mips = 9;
+    if (width >= 1024) mips = 10;
+    if (width >= 2048) mips = 11;
+
+    // The pyramid is half as high as it's wide.
+    const int pyramidWidth = 1 << mips, pyramidHeight = pyramidWidth / 2;
+    return {.width = pyramidWidth,
+            .mips = mips,
+            .widthPercent = static_cast<float>(pyramidWidth) / static_cast<float>(width),
+            .heightPercent = static_cast<float>(pyramidHeight) / static_cast<float>(height)};
 }
 
 // --- Data and resources
 
 HizHardwareOcclusionCulling& HizHardwareOcclusionCulling::Instance() {
+    // Never destroyed, because other code may still use it while the process exits.
     static HizHardwareOcclusionCulling& instance = *new HizHardwareOcclusionCulling;
     return instance;
 }
@@ -94,57 +149,63 @@ void HizHardwareOcclusionCulling::SetHizData(std::shared_ptr<HiZdata> data) {
     OnHizDataChanage();
 }
 
+/// Creates the buffers through which the culling shader gets the clusters and returns the visible ones.
 void HizHardwareOcclusionCulling::OnHizDataChanage() {
-    for (auto* buffer : {&m_clusterBuffer, &m_resultBuffer, &m_drawArgsBuffer}) SafeDesposeCB(*buffer);
+    for (auto* buffer : {&m_clusterBuffer, &m_resultBuffer, &m_loadedBuffer}) SafeDesposeCB(*buffer);
     if (!m_hizData) return;
+
     m_clustersCount = std::min(static_cast<uint32_t>(std::max(m_hizData->m_clustersCount, 0)),
                                static_cast<uint32_t>(m_hizData->m_clusters.size()));
+
     m_clusterBuffer = Asset<ComputeBuffer>::Make(m_clustersCount, sizeof(ClusterData));
     m_clusterBuffer->SetData(m_hizData->m_clusters);
-    m_drawArgsBuffer = Asset<ComputeBuffer>::Make(m_clustersCount, sizeof(uint32_t));
-    m_drawArgsBuffer->SetData(std::vector<uint32_t>(m_clustersCount, 1));
-    m_resultBuffer = Asset<ComputeBuffer>::Make(m_clustersCount, sizeof(uint32_t), true);
-    if (!countBuffer) countBuffer = Asset<ComputeBuffer>::Make(4, sizeof(uint32_t));
-    m_copy.assign(m_clustersCount, 0);
+
+    // All clusters count as loaded until HiZdata::loaded has an element for them.
+    constexpr uint32_t Loaded = 1;
+    m_loadedBuffer = Asset<ComputeBuffer>::Make(m_clustersCount, sizeof(uint32_t));
+    m_loadedBuffer->SetData(std::vector<uint32_t>(m_clustersCount, Loaded));
+
+    constexpr bool WithCounter = true;
+    m_resultBuffer = Asset<ComputeBuffer>::Make(m_clustersCount, sizeof(uint32_t), WithCounter);
+    // ReadResult() uses only the first element, for the number of visible clusters.
+    if (!m_countBuffer) m_countBuffer = Asset<ComputeBuffer>::Make(4, sizeof(uint32_t));
+    m_visibleClusters.assign(m_clustersCount, 0);
     m_VisiableCount = 0;
 }
 
 void HizHardwareOcclusionCulling::EnsureResourceReady(const engine::RenderingData& data) {
-    const auto compute = [](const char* name) {
-        return Asset<engine::ComputeShader>::Make(engine::Shader::Find(name));
-    };
-    const auto material = [](const char* name) {
-        return Asset<engine::Material>::Make(engine::Shader::Find(name), name);
-    };
-    if (!m_cullingCompute) {
-        m_cullingCompute = compute("OcclusionCulling");
-        m_cullKernel = m_cullingCompute->FindKernel("Cull");
-        m_generateMipmapCS = compute("GenerateMipmap");
-        m_genMipmapKernel = m_generateMipmapCS->FindKernel("GenMip");
-        m_genHiZRTMat = material("GenerateDepthRT");
-        m_depthTextureMaterial = material("DepthTextureMipmapCalculator");
+    if (!m_cullShader) {
+        m_cullShader = MakeComputeShader("OcclusionCulling");
+        m_cullKernel = m_cullShader->FindKernel("Cull");
+        m_nextLevelShader = MakeComputeShader("GenerateMipmap");
+        m_nextLevelKernel = m_nextLevelShader->FindKernel("GenMip");
+        m_firstLevelMaterial = MakeShaderMaterial("GenerateDepthRT");
+        m_nextLevelMaterial = MakeShaderMaterial("DepthTextureMipmapCalculator");
     }
+
     const Size screen = GetRealDepthTextureWidth(data);
     UpdateHiZDepthRTWidth(screen.width, screen.height);
 }
 
+/// Creates the depth pyramid for a frame of this size.
 void HizHardwareOcclusionCulling::CreateHiZDepthRT(int width, int height) {
     const PyramidSize size = GetDepthRTWidthFromScreen(width, height);
-    m_hizDepthRTWidth = size.width;
-    m_hizDepthRTMip = size.mips;
-    m_hizDepthRT = Asset<engine::RenderTexture>::Make(
+    m_pyramidWidth = size.width;
+    m_pyramidLevels = size.mips;
+    m_pyramid = Asset<engine::RenderTexture>::Make(
         engine::TextureDescription{
             .width = size.width, .height = size.width / 2, .format = TextureFormat::RHalf, .mips = size.mips},
         "hizDepthRT");
-    m_hizDepthRT->filter = engine::TextureFilter::Point;
+    m_pyramid->filter = engine::TextureFilter::Point;
+    // Nothing has been drawn into the new pyramid yet.
     m_pyramidView = std::nullopt;
 }
 
 void HizHardwareOcclusionCulling::UpdateHiZDepthRTWidth(int width, int height) {
     const PyramidSize size = GetDepthRTWidthFromScreen(width, height);
-    if (!m_hizDepthRT || size.width != m_hizDepthRTWidth) CreateHiZDepthRT(width, height);
-    m_hizDepthRTWPrecent = size.widthPercent;
-    m_hizDepthRTHPrecent = size.heightPercent;
+    if (!m_pyramid || size.width != m_pyramidWidth) CreateHiZDepthRT(width, height);
+    m_widthRatio = size.widthPercent;
+    m_heightRatio = size.heightPercent;
 }
 
 bool HizHardwareOcclusionCulling::ShouldCull(const engine::RenderingData& data) const {
@@ -155,34 +216,40 @@ bool HizHardwareOcclusionCulling::ShouldCull(const engine::RenderingData& data) 
 
 void HizHardwareOcclusionCulling::DrawFirstLevel(CommandBuffer& commands,
                                                  const engine::TargetHandle& target) {
-    m_genHiZRTMat->SetFloat("_precentW", m_hizDepthRTWPrecent);
-    m_genHiZRTMat->SetFloat("_precentH", m_hizDepthRTHPrecent);
-    commands.DrawTexture(nullptr, target, m_genHiZRTMat);
+    m_firstLevelMaterial->SetFloat("_precentW", m_widthRatio);
+    m_firstLevelMaterial->SetFloat("_precentH", m_heightRatio);
+    commands.DrawTexture(nullptr, target, m_firstLevelMaterial);
 }
 
+/// Stores the frame's depth for culling, without a compute shader.
 void HizHardwareOcclusionCulling::ExecuteDepthGenerateAndroid(engine::DrawContext& context, int /*passEvent*/,
                                                               const engine::RenderingData& data) {
     if (!ShouldCull(data)) return;
     EnsureResourceReady(data);
     CommandBuffer& commands = CommandBuffer::TakeFromPool(DepthTag);
     commands.BeginDebugGroup(DepthTag);
-    constexpr const char* Levels[] = {"_HizLevel0", "_HizLevel1"};
-    int width = m_hizDepthRTWidth, height = width / 2;
-    for (int mip = 0; mip < m_hizDepthRTMip; ++mip) {
-        const char *own = Levels[mip % 2], *before = Levels[(mip + 1) % 2];
-        commands.RequestTemporary(own, {.width = width, .height = height, .format = TextureFormat::RHalf},
+
+    // Draw each level into a texture of its own, from the level before, then copy it into the pyramid. Only
+    // two levels are needed at a time, so they take turns with two names.
+    constexpr const char* TextureNames[] = {"_HizLevel0", "_HizLevel1"};
+    int width = m_pyramidWidth, height = width / 2;
+    for (int mip = 0; mip < m_pyramidLevels; ++mip) {
+        const char *level = TextureNames[mip % 2], *previousLevel = TextureNames[(mip + 1) % 2];
+        commands.RequestTemporary(level, {.width = width, .height = height, .format = TextureFormat::RHalf},
                                   engine::TextureFilter::Point);
         if (mip == 0) {
-            DrawFirstLevel(commands, own);
+            DrawFirstLevel(commands, level);
         } else {
-            commands.DrawTexture(before, own, m_depthTextureMaterial);
-            commands.ReleaseTemporary(before);
+            commands.DrawTexture(previousLevel, level, m_nextLevelMaterial);
+            commands.ReleaseTemporary(previousLevel);
         }
-        commands.CopyTexture(own, m_hizDepthRT, mip);
+        commands.CopyTexture(level, m_pyramid, mip);
         width = std::max(1, width / 2);
         height = std::max(1, height / 2);
     }
-    commands.ReleaseTemporary(Levels[(m_hizDepthRTMip + 1) % 2]);
+    const int lastMip = m_pyramidLevels - 1;
+    commands.ReleaseTemporary(TextureNames[lastMip % 2]);
+
     commands.EndDebugGroup(DepthTag);
     context.Execute(commands);
     CommandBuffer::ReturnToPool(commands);
@@ -197,31 +264,39 @@ void HizHardwareOcclusionCulling::ExecuteDepthGenerate(engine::DrawContext& cont
     EnsureResourceReady(data);
     CommandBuffer& commands = CommandBuffer::TakeFromPool(DepthTag);
     commands.BeginDebugGroup(DepthTag);
+
     std::vector<Asset<engine::RenderTexture>> levels;
-    int width = m_hizDepthRTWidth, height = width / 2;
-    for (int mip = 0; mip < m_hizDepthRTMip; ++mip) {
+    int width = m_pyramidWidth, height = width / 2;
+    for (int mip = 0; mip < m_pyramidLevels; ++mip) {
         levels.push_back(engine::RenderTexture::GetTemporary(
             {.width = width, .height = height, .format = TextureFormat::RgbaFloat, .randomWrite = true}));
+        const Asset<engine::RenderTexture>& level = levels.back();
         if (mip == 0) {
-            DrawFirstLevel(commands, levels[0]);
+            DrawFirstLevel(commands, level);
         } else {
+            const Asset<engine::RenderTexture>& previousLevel = levels[levels.size() - 2];
             engine::PropertyBlock values;
-            values.SetTexture("_SourceTex", levels[levels.size() - 2]);
-            values.SetTexture("_DestTex", levels.back());
+            values.SetTexture("_SourceTex", previousLevel);
+            values.SetTexture("_DestTex", level);
             values.SetVector("_DepthRTSize", {static_cast<float>(width), static_cast<float>(height), 0, 0});
-            commands.SetValues(m_generateMipmapCS, values);
-            commands.Dispatch(m_generateMipmapCS, m_genMipmapKernel, GroupCount(width, 8),
-                              GroupCount(height, 8));
+            commands.SetValues(m_nextLevelShader, values);
+            commands.Dispatch(m_nextLevelShader, m_nextLevelKernel, GroupCount(width, MipGroupSide),
+                              GroupCount(height, MipGroupSide));
         }
+
+        // Convert the level to the pyramid's format, then copy it there. Each request replaces the texture of
+        // the previous level, so only the last one has to be released.
         commands.RequestTemporary("_HizLevel0",
                                   {.width = width, .height = height, .format = TextureFormat::RHalf},
                                   engine::TextureFilter::Point);
-        commands.DrawTexture(levels.back(), "_HizLevel0");
-        commands.CopyTexture("_HizLevel0", m_hizDepthRT, mip);
+        commands.DrawTexture(level, "_HizLevel0");
+        commands.CopyTexture("_HizLevel0", m_pyramid, mip);
+
         width = std::max(1, width / 2);
         height = std::max(1, height / 2);
     }
     commands.ReleaseTemporary("_HizLevel0");
+
     commands.EndDebugGroup(DepthTag);
     context.Execute(commands);
     CommandBuffer::ReturnToPool(commands);
@@ -235,56 +310,61 @@ void HizHardwareOcclusionCulling::ExecuteCull(engine::DrawContext& context, int 
                                               const engine::RenderingData& data) {
     if (!ShouldCull(data)) return;
     EnsureResourceReady(data);
-    const engine::Camera& camera = *data.camera;
-    std::array<Vector3, 8> corners;
-    HizUtility::GetFrustumCorner(Describe(camera), corners);
-    Vector3 low = corners[0], high = corners[0];
-    for (const Vector3& corner : corners) {
-        low = {std::min(low.x, corner.x), std::min(low.y, corner.y), std::min(low.z, corner.z)};
-        high = {std::max(high.x, corner.x), std::max(high.y, corner.y), std::max(high.z, corner.z)};
-    }
-    std::array<Vector4, 6> planes;
-    std::ranges::transform(camera.FrustumPlanes(), planes.begin(), [](const engine::Plane& plane) {
-        return Vector4{-plane.normal.x, -plane.normal.y, -plane.normal.z, -plane.distance};
-    });
-    const Matrix view = ViewProjection(camera);
-    const auto width = static_cast<float>(m_hizDepthRTWidth), mips = static_cast<float>(m_hizDepthRTMip);
-
-    engine::PropertyBlock values;
-    values.SetTexture("_HizDepthTex", m_hizDepthRT);
-    values.SetVector("_CameraUpVector", ToVector4(camera.Transform().Up()));
-    values.SetVectors("_Planes", planes);
-    values.SetVector("_FrustumMinPoint", ToVector4(low));
-    values.SetVector("_FrustumMaxPoint", ToVector4(high));
-    values.SetVector("_CameraPos", ToVector4(camera.Transform().Position()));
-    values.SetMatrix("_LastVp", view);
-    values.SetVector("_HizScreenRes", {width, width / 2, mips - 0.5f, mips - 1});
-    values.SetInteger("_MaxCount", static_cast<int32_t>(m_clustersCount));
-    // Use the previous frame's depth only if the camera hasn't moved since then. Otherwise cull only by the
-    // frustum.
-    values.SetFloat("_HizStill", m_pyramidView && AreEqual(*m_pyramidView, view) ? 1 : 0);
-    m_drawArgsBuffer->SetData(m_hizData->loaded);
+    // Objects may have been loaded or unloaded since the last frame.
+    m_loadedBuffer->SetData(m_hizData->loaded);
 
     CommandBuffer& commands = CommandBuffer::TakeFromPool(CullTag);
     commands.BeginDebugGroup(CullTag);
-    commands.SetBuffer(m_cullingCompute, "_ClusterBuffer", m_clusterBuffer);
-    commands.SetBuffer(m_cullingCompute, "_ResultBuffer", m_resultBuffer);
-    commands.SetBuffer(m_cullingCompute, "_LoadedBuffer", m_drawArgsBuffer);
-    commands.SetValues(m_cullingCompute, values);
-    commands.Dispatch(m_cullingCompute, m_cullKernel, GroupCount(static_cast<int>(m_clustersCount), 64));
+    commands.SetBuffer(m_cullShader, "_ClusterBuffer", m_clusterBuffer);
+    commands.SetBuffer(m_cullShader, "_ResultBuffer", m_resultBuffer);
+    commands.SetBuffer(m_cullShader, "_LoadedBuffer", m_loadedBuffer);
+    SetCullValues(commands, *data.camera);
+    commands.Dispatch(m_cullShader, m_cullKernel,
+                      GroupCount(static_cast<int>(m_clustersCount), CullGroupSize));
     commands.EndDebugGroup(CullTag);
     context.Execute(commands);
     CommandBuffer::ReturnToPool(commands);
     ReadResult();
 }
 
+void HizHardwareOcclusionCulling::SetCullValues(CommandBuffer& commands, const engine::Camera& camera) const {
+    const CoordinateRange frustum = FrustumRange(camera);
+    const Matrix view = ViewProjection(camera);
+    const auto width = static_cast<float>(m_pyramidWidth), mips = static_cast<float>(m_pyramidLevels);
+
+    engine::PropertyBlock values;
+    values.SetTexture("_HizDepthTex", m_pyramid);
+    values.SetVector("_CameraUpVector", ToVector4(camera.Transform().Up()));
+    values.SetVectors("_Planes", OutwardFrustumPlanes(camera));
+    values.SetVector("_FrustumMinPoint", ToVector4(frustum.low));
+    values.SetVector("_FrustumMaxPoint", ToVector4(frustum.high));
+    values.SetVector("_CameraPos", ToVector4(camera.Transform().Position()));
+    // Despite the name, this is the current view. The shader only needs it if it's also the pyramid's, see
+    // `isCameraStill`.
+    values.SetMatrix("_LastVp", view);
+    // Width and height of the pyramid, a value that the shader doesn't use, and the pyramid's last level.
+    values.SetVector("_HizScreenRes", {width, width / 2, mips - 0.5f, mips - 1});
+    values.SetInteger("_MaxCount", static_cast<int32_t>(m_clustersCount));
+
+    // Use the previous frame's depth only if the camera hasn't moved since then. Otherwise cull only by the
+    // frustum.
+    const bool isCameraStill = m_pyramidView && AreEqual(*m_pyramidView, view);
+    values.SetFloat("_HizStill", isCameraStill ? 1 : 0);
+
+    commands.SetValues(m_cullShader, values);
+}
+
 void HizHardwareOcclusionCulling::ReadResult() {
-    m_resultBuffer->CopyCounterTo(*countBuffer, 0);
-    uint32_t found = 0;
-    countBuffer->GetData(std::span(&found, 1));
-    if (found > 0) {
-        m_VisiableCount = static_cast<int32_t>(std::min(found, m_clustersCount));
-        m_resultBuffer->GetData(std::span(m_copy).first(static_cast<size_t>(m_VisiableCount)));
+    m_resultBuffer->CopyCounterTo(*m_countBuffer, 0);
+    uint32_t visibleCount = 0;
+    m_countBuffer->GetData(std::span(&visibleCount, 1));
+
+    // If no cluster is visible, Result() and VisiableCount() stay as they were.
+    if (visibleCount > 0) {
+        m_VisiableCount = static_cast<int32_t>(std::min(visibleCount, m_clustersCount));
+        m_resultBuffer->GetData(std::span(m_visibleClusters).first(static_cast<size_t>(m_VisiableCount)));
     }
+
+    // In the next frame, the shader begins at the start of the buffer again.
     m_resultBuffer->SetCounter(0);
 }

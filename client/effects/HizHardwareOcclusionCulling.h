@@ -67,7 +67,7 @@ public:
     bool IsEnable() const { return m_bEnable; }
     /// Returns the indices of the visible clusters in HiZdata::m_clusters, in any order. Only the first
     /// VisiableCount() elements are valid.
-    const std::vector<uint32_t>& Result() const { return m_copy; }
+    const std::vector<uint32_t>& Result() const { return m_visibleClusters; }
     /// Returns the number of visible clusters. If no cluster is visible, Result() and this number stay as
     /// they were.
     int32_t VisiableCount() const { return m_VisiableCount; }
@@ -99,7 +99,7 @@ public:
         float widthPercent, heightPercent;
     };
     static PyramidSize GetDepthRTWidthFromScreen(int width, int height);
-    const engine::Asset<engine::RenderTexture>& DepthPyramid() const { return m_hizDepthRT; }
+    const engine::Asset<engine::RenderTexture>& DepthPyramid() const { return m_pyramid; }
 
     static void SafeDesposeCB(engine::Asset<engine::ComputeBuffer>& buffer);
 
@@ -107,23 +107,33 @@ private:
     void OnHizDataChanage();
     /// Draws the largest level of the depth pyramid into `target`, which must have the size of that level.
     void DrawFirstLevel(engine::CommandBuffer& commands, const engine::TargetHandle& target);
+    /// Passes the camera and the depth pyramid to the culling shader.
+    void SetCullValues(engine::CommandBuffer& commands, const engine::Camera& camera) const;
+    /// Copies the visible clusters from the graphics card to `m_visibleClusters`.
     void ReadResult();
 
     std::shared_ptr<HiZdata> m_hizData;
+    /// Whether culling is on.
     bool m_bEnable = false;
     uint32_t m_clustersCount = 0;
 
-    engine::Asset<engine::ComputeShader> m_cullingCompute, m_generateMipmapCS;
-    int m_cullKernel = -1, m_genMipmapKernel = -1;
-    engine::Asset<engine::Material> m_genHiZRTMat, m_depthTextureMaterial;
+    engine::Asset<engine::ComputeShader> m_cullShader, m_nextLevelShader;
+    int m_cullKernel = -1, m_nextLevelKernel = -1;
+    engine::Asset<engine::Material> m_firstLevelMaterial, m_nextLevelMaterial;
 
-    engine::Asset<engine::RenderTexture> m_hizDepthRT;
-    int m_hizDepthRTWidth = 0, m_hizDepthRTMip = 0;
-    float m_hizDepthRTWPrecent = 1, m_hizDepthRTHPrecent = 1;
+    /// The depth pyramid.
+    engine::Asset<engine::RenderTexture> m_pyramid;
+    // Size of the pyramid, see PyramidSize.
+    int m_pyramidWidth = 0, m_pyramidLevels = 0;
+    float m_widthRatio = 1, m_heightRatio = 1;
     /// The camera's view-projection matrix when the depth pyramid was drawn; std::nullopt until then.
     std::optional<engine::Matrix> m_pyramidView;
 
-    engine::Asset<engine::ComputeBuffer> m_clusterBuffer, m_drawArgsBuffer, m_resultBuffer, countBuffer;
-    std::vector<uint32_t> m_copy;
+    /// The clusters, and for each of them whether its objects are loaded: 1 or 0.
+    engine::Asset<engine::ComputeBuffer> m_clusterBuffer, m_loadedBuffer;
+    /// The indices of the visible clusters, and their number.
+    engine::Asset<engine::ComputeBuffer> m_resultBuffer, m_countBuffer;
+    // See Result() and VisiableCount().
+    std::vector<uint32_t> m_visibleClusters;
     int32_t m_VisiableCount = 0;
 };

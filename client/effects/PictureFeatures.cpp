@@ -1,41 +1,49 @@
 #include "client/effects/PictureFeatures.h"
 
 namespace {
-constexpr const char *Published = "_DepthTexture", *Own = "_DepthTexture1";
-}
+/// The texture that DepthRenderPass draws.
+constexpr const char* DepthPicture = "_DepthTexture1";
+/// The name under which other passes find that texture, unless it replaces the camera's frame.
+constexpr const char* PublishedDepth = "_DepthTexture";
+}  // namespace
 
-bool PictureRenderPass::Setup(const PictureSetting& chosen, const engine::Asset<engine::Material>& shows,
+bool PictureRenderPass::Setup(const PictureSetting& chosen,
+                              const engine::Asset<engine::Material>& passMaterial,
                               engine::TargetHandle target) {
     setting = chosen;
-    material = shows;
+    material = passMaterial;
     m_ColorSource = std::move(target);
     return static_cast<bool>(material);
 }
 
 void CopyRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
     engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool("CopyPostProcessing Pass");
-    if (!engine::ShaderGlobals().GetTexture(Published))
-        commands.RequestTemporary(Published, ColourDescription(data));
-    commands.DrawTexture(Published, m_ColorSource, material);
+    // If DepthRenderPass hasn't published a texture in this frame, use a cleared one.
+    const bool hasDepth = static_cast<bool>(engine::ShaderGlobals().GetTexture(PublishedDepth));
+    if (!hasDepth) commands.RequestTemporary(PublishedDepth, ColourDescription(data));
+    commands.DrawTexture(PublishedDepth, m_ColorSource, material);
     context.Execute(commands);
     engine::CommandBuffer::ReturnToPool(commands);
 }
 
-void CopyRenderPass::FrameCleanup(engine::CommandBuffer& commands) { commands.ReleaseTemporary(Published); }
+void CopyRenderPass::FrameCleanup(engine::CommandBuffer& commands) {
+    commands.ReleaseTemporary(PublishedDepth);
+}
 
 void DepthRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
     engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool("DepthPostProcessing Pass");
-    commands.RequestTemporary(Own, ColourDescription(data));
-    commands.DrawTexture(m_ColorSource, Own, material);
+    commands.RequestTemporary(DepthPicture, ColourDescription(data));
+    commands.DrawTexture(m_ColorSource, DepthPicture, material);
+    // Show the result, or publish it for other passes. They can use it until FrameCleanup().
     if (setting.CoverCamera)
-        commands.DrawTexture(Own, m_ColorSource);
+        commands.DrawTexture(DepthPicture, m_ColorSource);
     else
-        commands.SetGlobalTexture(Published, Own);
+        commands.SetGlobalTexture(PublishedDepth, DepthPicture);
     context.Execute(commands);
     engine::CommandBuffer::ReturnToPool(commands);
 }
 
 void DepthRenderPass::FrameCleanup(engine::CommandBuffer& commands) {
-    if (!setting.CoverCamera) commands.SetGlobalTexture(Published, nullptr);
-    commands.ReleaseTemporary(Own);
+    if (!setting.CoverCamera) commands.SetGlobalTexture(PublishedDepth, nullptr);
+    commands.ReleaseTemporary(DepthPicture);
 }

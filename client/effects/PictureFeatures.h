@@ -12,8 +12,8 @@ struct PictureSetting {
 /// Base class for CopyRenderPass and DepthRenderPass.
 class PictureRenderPass : public engine::RenderPass {
 public:
-    /// Stores the arguments for Execute(). Returns false if the material `shows` is null.
-    bool Setup(const PictureSetting& chosen, const engine::Asset<engine::Material>& shows,
+    /// Stores the arguments for Execute(). Returns false if `passMaterial` is null.
+    bool Setup(const PictureSetting& chosen, const engine::Asset<engine::Material>& passMaterial,
                engine::TargetHandle target);
 
 protected:
@@ -47,8 +47,10 @@ public:
 
     void AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) override {
         if (!data.postProcessing || !EnsureMaterial(m_pass)) return;
+
         m_ScriptablePass.event = Event;
-        if (m_ScriptablePass.Setup(setting, Material(), queue.ColourTarget())) queue.Add(m_ScriptablePass);
+        const bool isReady = m_ScriptablePass.Setup(setting, Material(), queue.ColourTarget());
+        if (isReady) queue.Add(m_ScriptablePass);
     }
 
     BOOST_DESCRIBE_CLASS(PictureFeature, (ShaderFeature), (Event, setting), (), ())
@@ -57,6 +59,7 @@ protected:
     PictureFeature(const char* shader, const char* pass) : ShaderFeature(shader, "Fog"), m_pass(pass) {}
 
 private:
+    /// Name of the pass, for error messages.
     const char* m_pass;
     Pass m_ScriptablePass;
 };

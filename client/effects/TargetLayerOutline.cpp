@@ -4,8 +4,14 @@
 
 namespace {
 
-constexpr const char *Things = "_TargetRT", *Edge = "_OutlineTex", *Mixed = "_OutlineTex2", *Kept = "_Depth",
-                     *OutlineSource = "_SourceTex";
+/// Texture with the objects that get an outline.
+constexpr const char* OutlinedObjects = "_TargetRT";
+// Textures with only the outlines, and with the frame and the outlines.
+constexpr const char *Outlines = "_OutlineTex", *FrameWithOutlines = "_OutlineTex2";
+/// Copy of OutlinedObjects for other shaders.
+constexpr const char* ObjectsCopy = "_Depth";
+/// The frame, which the shader combines with the outlines.
+constexpr const char* OutlineSource = "_SourceTex";
 
 /// Indices of the passes in the outline material's shader.
 enum OutlineStep { FindEdge, MixEdge, DrawObjects };
@@ -19,8 +25,8 @@ CustomRenderPass::CustomRenderPass(engine::Asset<engine::Material> material)
 
 void CustomRenderPass::Configure(engine::CommandBuffer& commands, const engine::TextureDescription& camera) {
     _filtering.layers = _volume.layer.value;
-    commands.RequestTemporary(Things, camera);
-    SetTarget(Things);
+    commands.RequestTemporary(OutlinedObjects, camera);
+    SetTarget(OutlinedObjects);
     SetClear(engine::Colour::Clear());
 }
 
@@ -29,38 +35,50 @@ void CustomRenderPass::Execute(engine::DrawContext& context, const engine::Rende
     _material->SetColour("_OutlineColor", _volume.color.value);
     _material->SetFloat("_DepthOffset", _volume.depthOffset.value);
 
+    // Configure() has made `OutlinedObjects` the target. Draw the objects there twice: first as they are,
+    // then their shapes, with alpha 1 where they're visible.
     context.DrawRenderers(_filtering);
-    engine::DrawFilter again = _filtering;
-    again.material = _material;
-    again.pass = DrawObjects;
-    again.backToFront = true;
-    if (!context.DrawRenderers(again)) return;
+    engine::DrawFilter shapes = _filtering;
+    shapes.material = _material;
+    shapes.pass = DrawObjects;
+    shapes.backToFront = true;
+    const bool isAnyInView = context.DrawRenderers(shapes);
+    if (!isAnyInView) return;
 
     const engine::TargetHandle camera = engine::TargetHandle::Place::Camera;
     engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool("OutLine");
     commands.BeginDebugGroup("DrawTargetLayerOutline");
-    commands.RequestTemporary(Edge, ColourDescription(data));
-    commands.DrawTexture(Things, Edge, _material, FindEdge);
+
+    commands.RequestTemporary(Outlines, ColourDescription(data));
+    commands.DrawTexture(OutlinedObjects, Outlines, _material, FindEdge);
+
     commands.SetGlobalTexture(OutlineSource, camera);
-    commands.RequestTemporary(Mixed, ColourDescription(data));
-    commands.DrawTexture(Edge, Mixed, _material, MixEdge);
-    commands.RequestTemporary(Kept, ColourDescription(data));
-    commands.DrawTexture(Things, Kept);
-    commands.DrawTexture(Mixed, camera);
+    commands.RequestTemporary(FrameWithOutlines, ColourDescription(data));
+    commands.DrawTexture(Outlines, FrameWithOutlines, _material, MixEdge);
+
+    // This pass doesn't need the copy, but other shaders can read it until FrameCleanup().
+    commands.RequestTemporary(ObjectsCopy, ColourDescription(data));
+    commands.DrawTexture(OutlinedObjects, ObjectsCopy);
+
+    commands.DrawTexture(FrameWithOutlines, camera);
     commands.SetGlobalTexture(OutlineSource, nullptr);
+
     commands.EndDebugGroup("DrawTargetLayerOutline");
     context.Execute(commands);
     engine::CommandBuffer::ReturnToPool(commands);
 }
 
 void CustomRenderPass::FrameCleanup(engine::CommandBuffer& commands) {
-    for (const char* texture : {Things, Edge, Mixed, Kept}) commands.ReleaseTemporary(texture);
+    for (const char* texture : {OutlinedObjects, Outlines, FrameWithOutlines, ObjectsCopy})
+        commands.ReleaseTemporary(texture);
 }
 
 void TargetLayerOutline::AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) {
     // Queue the pass only if it draws something, because it begins by clearing a texture as large as the
     // frame.
-    if (!_mat || !m_ScriptablePass->IsActive() || !IsThirdPersonCamera(data)) return;
+    const bool isNeeded = _mat && m_ScriptablePass->IsActive() && IsThirdPersonCamera(data);
+    if (!isNeeded) return;
+
     m_ScriptablePass->event = _event;
     queue.Add(*m_ScriptablePass);
 }

@@ -21,7 +21,8 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 using APPFramework::Core::ServiceFetcher;
 
-class HotFixManagerFetcher : public ServiceFetcher<HotFix::Protocol::IHotFixManager, HotFix::HotFixManager> {};
+class HotFixManagerFetcher : public ServiceFetcher<HotFix::Protocol::IHotFixManager, HotFix::HotFixManager> {
+};
 class TelvoAssetsCreatorFetcher
     : public ServiceFetcher<APPFramework::Protocol::IAssetsCreator, TelvoAssetsCreator> {};
 

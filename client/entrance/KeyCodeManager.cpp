@@ -11,11 +11,18 @@ using APPFramework::Native::DeviceInterface;
 void KeyCodeManager::OnFrame() {
     const double now = engine::Application::Get().clock.RealTime();
     if (engine::Input::Get().KeyWentDown(engine::ui::KeyCode::Escape)) {
-        if (quitTime > 0) return DeviceInterface::Instance()->ExitApp();
-        quitTime = now;
+        const bool isSecondPress = m_firstPress > 0;
+        if (isSecondPress) {
+            DeviceInterface::Instance()->ExitApp();
+            return;
+        }
+        m_firstPress = now;
         DeviceInterface::Instance()->ShowTosat("再按一次退出应用");
     }
-    if (quitTime > 0 && now - quitTime >= ANDROID_QUIT_TIME) quitTime = 0;
+
+    // Forget the first press if the second one doesn't follow in time.
+    const bool isOver = m_firstPress > 0 && now - m_firstPress >= ANDROID_QUIT_TIME;
+    if (isOver) m_firstPress = 0;
 }
 
 }  // namespace Telvo::VR::Vask

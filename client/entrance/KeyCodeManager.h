@@ -21,7 +21,7 @@ public:
 private:
     /// Time of the first press of the back key, in seconds of real time. 0 if the key wasn't pressed within
     /// the last ANDROID_QUIT_TIME seconds.
-    double quitTime = 0;
+    double m_firstPress = 0;
 };
 
 }  // namespace Telvo::VR::Vask

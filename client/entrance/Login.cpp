@@ -39,6 +39,7 @@ bool IsSandbox() {
 
 // ---- Sign-in and sign-out
 
+/// Stores the account. The caller then logs in to the world server with CheckLoginGameServer().
 void Login::OnLoginSucceed(const std::string& accountID, const std::string& token) {
     engine::LogInfo("OnLoginSucceed========= start login LoginGameServer");
     GlobalData& data = GlobalData::Instance();
@@ -59,23 +60,29 @@ void Login::OnLoginFail(int32_t resultCode, const std::string& resultMsg) {
 
 void Login::OnLogout() {
     s_invitationCheck.Stop();
+
+    // Forget the account, and what belongs to it.
     GlobalData::Instance().SetIsLogin(false);
     NetworkManager::ClearPossessions();
     RestApi::Protocol::RestApiManager::SetAccountId("");
     RestApi::Protocol::RestApiManager::SetToken("");
     if (const auto& logic = NetworkManager::Instance()->metaLogic)
         RestApi::Protocol::RestApiManager::SetTenantId(logic->AppTenantId());
+
     GlobalData::SendCoreEvent(Events::Logout, "");
     OnLoginStatusChanged();
-    engine::CatchAndLog("Logout", [] {
-        NetworkManager::Instance()->Logout([](NetworkErrorCode, const auto&) {
-            // If the user has signed in again in the meantime, keep the new connection. Otherwise disconnect,
-            // even after an error: if the logout hasn't reached the server, the next connection would
-            // continue the old session.
-            if (GlobalData::Instance().accountInfo->isLogin) return;
-            engine::CatchAndLog("Logout disconnect", [] { NetworkManager::Instance()->Disconnect(true); });
-        });
-    });
+
+    // Log out of the world server.
+    const auto onLoggedOut = [](NetworkErrorCode, const auto&) {
+        // If the user has signed in again in the meantime, keep the new connection. Otherwise disconnect,
+        // even after an error: if the logout hasn't reached the server, the next connection would continue
+        // the old session.
+        const bool isSignedInAgain = GlobalData::Instance().accountInfo->isLogin;
+        if (isSignedInAgain) return;
+        engine::CatchAndLog("Logout disconnect",
+                            [] { NetworkManager::Instance()->Disconnect(/*force=*/true); });
+    };
+    engine::CatchAndLog("Logout", [&] { NetworkManager::Instance()->Logout(onLoggedOut); });
 }
 
 void Login::OnLoginStatusChanged() {
@@ -95,21 +102,30 @@ void Login::CheckLoginGameServer() {
 void Login::CheckInviteCode() {
     using namespace RestApi::Protocol;
     engine::LogInfo("[Vask] CheckInviteCode");
-    const auto onAnswer = [](int64_t, const engine::HttpHeaders&, const std::string& body) {
+
+    const auto onResponse = [](int64_t, const engine::HttpHeaders&, const std::string& body) {
         engine::LogInfo("[Vask] CheckInviteCode Response message:{0}", body);
         BasicHttpResponse response;
         // If the response can't be parsed, log in anyway: the world server itself decides who may enter.
         engine::CatchAndLog("CheckInviteCode", [&] {
             response = engine::FromJson<BasicHttpResponse>(engine::JsonData::Parse(body));
         });
-        if (response.code == 0) return LoginGameServer();
-        GlobalData::SendCoreEvent(Events::ShowInviteCodeWindow, response.message);
+
+        const bool needsInvitation = response.code != 0;
+        if (needsInvitation)
+            GlobalData::SendCoreEvent(Events::ShowInviteCodeWindow, response.message);
+        else
+            LoginGameServer();
     };
-    constexpr int Seconds = 15;
+    // If the request fails, log in for the same reason.
+    const auto onFailure = [](int64_t, const std::string&) { LoginGameServer(); };
+
+    constexpr int TimeoutSeconds = 15;
+    constexpr bool WithAccount = true;
     s_invitationCheck.Stop();
-    s_invitationCheck = APPFramework::Utility::App::Instance()->StartTask(RestApiManager::_http(
-        HttpProtocol::INVITE_CODE_STATUS(), "GET", "", {}, onAnswer,
-        [](int64_t, const std::string&) { LoginGameServer(); }, Seconds, true));
+    s_invitationCheck = APPFramework::Utility::App::Instance()->StartTask(
+        RestApiManager::_http(HttpProtocol::INVITE_CODE_STATUS(), "GET", /*param=*/"", /*reqHeaders=*/{},
+                              onResponse, onFailure, TimeoutSeconds, WithAccount));
 }
 
 void Login::LoginGameServer() {
@@ -118,18 +134,22 @@ void Login::LoginGameServer() {
     if (IsSandbox())
         MetaEntrance::Instance()->LoginDevelop(ChooseDevelopServer);
     else
-        MetaEntrance::Login(false);
+        MetaEntrance::Login(/*isDebug=*/false);
 }
 
 void Login::ChooseDevelopServer(const DevelopResponse& response) {
     if (response.code != 0 || !response.data) return;
-    if (!response.data->list.empty()) {
+
+    const bool hasChoice = !response.data->list.empty();
+    if (hasChoice) {
         // Let the user choose a server from the list.
         GlobalData::SendCoreEvent(
             Events::ShowDevelopCompanyChooseWindow,
             std::make_shared<std::vector<RestApi::Protocol::DevelopInfo>>(response.data->list));
         return;
     }
+
+    // There is only one server, so post its address as if the user had chosen it.
     const auto server = std::make_shared<MetaCore::Message::Args2>();
     server->arg1 = response.data->ip;
     server->arg2 = response.data->port;

@@ -26,6 +26,8 @@ namespace {
 
 template <typename... Services>
 struct ServiceList {
+    /// Calls `visit` once for each service, with a function that returns the service. So `visit` can also
+    /// catch the exception of a service that isn't available.
     template <typename Visit>
     static void ForEach(Visit visit) {
         (visit([] { return ServiceManager::Get<Services>(); }), ...);
@@ -37,50 +39,63 @@ using NativeServices = ServiceList<World::IWorldService, World::IFriendService, 
                                    World::IPhoneService, Rtc::INearRoomRtcService, Rtc::IPhoneRoomRtcService,
                                    Rtc::IBgRoomRtcService, Rtc::ILiveRoomRtcService>;
 
+/// Returns the settings for the native core.
+FrameOptions OptionsOf(const MainEntry& entry) {
+    return {.platform = entry.platform,
+            .ak = entry.ak,
+            .sk = entry.sk,
+            .env = entry.env,
+            .data_path = entry.dataPath,
+            .device_id = entry.deviceId,
+            .device_name = entry.deviceName,
+            .client_version = entry.clientVersion,
+            .client_channel = entry.clientChannel,
+            .api_gateway_domain = entry.apiGatewayDomain,
+            .business_domain = entry.businessDomain,
+            .log = entry.log,
+            .log_level = entry.logLevel,
+            .meta_capability_domain = entry.metaCapabilityDomain};
+}
+
 }  // namespace
 
-engine::Task<> MainEntry::Init(
-    Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQELBASEERROR onInitQELBaseError) {
+engine::Task<> MainEntry::Init(Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQELBASEERROR onError) {
     _started = true;
-    const FrameOptions options{platform,
-                               ak,
-                               sk,
-                               env,
-                               dataPath,
-                               deviceId,
-                               deviceName,
-                               clientVersion,
-                               clientChannel,
-                               apiGatewayDomain,
-                               businessDomain,
-                               log,
-                               logLevel,
-                               metaCapabilityDomain};
+    const FrameOptions options = OptionsOf(*this);
     const auto frame = ServiceManager::Get<IFrameService>();
-    while (errorCode != 0) {
-        callback = false;
+
+    // The result code is 0 once the native core is running.
+    while (s_resultCode != 0) {
+        // FrameInitCallback() sets `s_hasResult` and `s_resultCode` when the start has succeeded or failed.
+        s_hasResult = false;
         frame->Init(options, &MainEntry::FrameInitCallback);
-        while (!callback) co_await engine::NextFrame();
-        if (errorCode == 0) {
+        while (!s_hasResult) co_await engine::NextFrame();
+
+        if (s_resultCode == 0) {
             const auto cloud = ServiceManager::Get<ICloudControllerManager>();
             if (!cloud->IsStarted()) cloud->Reconnect();
         } else {
-            engine::Task<> errorStep = onInitQELBaseError();
+            // Wait until the caller has handled the error, then try again.
+            engine::Task<> errorStep = onError();
             if (errorStep)
                 co_await std::move(errorStep);
             else
                 co_await engine::NextFrame();
-            co_await engine::Seconds(2);
+            constexpr double RetryDelay = 2;
+            co_await engine::Seconds(RetryDelay);
         }
     }
+
+    // Setrisk() may have stored a text before the start.
     frame->SetRisk(_risk);
 }
 
+/// Called by the native core with the result of its start, which is 0 for a success.
 void MainEntry::FrameInitCallback(int32_t code) {
-    callback = true;
-    errorCode = code;
+    s_hasResult = true;
+    s_resultCode = code;
     if (code != 0) return;
-    NativeServices::ForEach([](auto get) { get()->Init(); });
+    NativeServices::ForEach([](auto getService) { getService()->Init(); });
 }
 
 void MainEntry::Setrisk(Text risk) {
@@ -93,11 +108,14 @@ void MainEntry::OnFrame() { ServiceManager::Get<IFrameService>()->Update(); }
 
 void MainEntry::OnDestroyed() {
     // If a service throws an exception, log it and stop the others.
-    const auto stop = [](auto get) { engine::CatchAndLog("MainEntry.Uninit", [&] { get()->Uninit(); }); };
+    const auto stop = [](auto getService) {
+        engine::CatchAndLog("MainEntry.Uninit", [&] { getService()->Uninit(); });
+    };
     NativeServices::ForEach(stop);
+    // Stop the native core last, because the other services need it.
     stop([] { return ServiceManager::Get<IFrameService>(); });
     // Reset the result code, so that the next MainEntry starts the native core again.
-    errorCode = -1;
+    s_resultCode = -1;
 }
 
 void MainEntry::FrameLogCallback(int32_t level, const std::string& text) {

@@ -35,9 +35,9 @@ public:
     Text logLevel = "-1";
     Text metaCapabilityDomain = "";
 
-    /// Starts the native core. After a failure, runs `onInitQELBaseError`, waits two seconds and tries again,
-    /// until a start succeeds.
-    engine::Task<> Init(Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQELBASEERROR onInitQELBaseError);
+    /// Starts the native core. After a failure, runs `onError`, waits two seconds and tries again, until a
+    /// start succeeds.
+    engine::Task<> Init(Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQELBASEERROR onError);
 
     /// Returns the data with which the server detects fraud, as JSON. Once Init() has been called, Setrisk()
     /// also sends each change to the native core.
@@ -60,9 +60,9 @@ private:
     bool _started = false;
 
     /// Result code of the last attempt to start the native core; 0 if the core is running.
-    inline static int32_t errorCode = -1;
+    inline static int32_t s_resultCode = -1;
     /// Whether the native core has reported the result of its latest start.
-    inline static bool callback = false;
+    inline static bool s_hasResult = false;
 };
 
 }  // namespace QELBase::Plugin

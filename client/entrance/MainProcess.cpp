@@ -40,7 +40,9 @@ engine::Task<> MainProcess::StartStep() {
         co_await TryUntilDone(this, &MainProcess::CheckDiskSpace);
         co_await TryUntilDone(this, step);
     }
+
     co_await engine::NextFrame();
+    // MetaLogic waits for this, then the start continues with the session module.
     MetaLogic::Instance->StepFinished = true;
 }
 
@@ -49,18 +51,24 @@ engine::Task<> MainProcess::CheckDiskSpace() {
 }
 
 engine::Task<> MainProcess::AskForConsent() {
-    constexpr const char* Agreed = "protocol";
-    if (engine::Preferences::Get().GetInt(Agreed) != 0) co_return;
+    // Name of the preference that is 1 once the user has accepted the terms.
+    constexpr const char* Consent = "protocol";
+    const bool hasConsented = engine::Preferences::Get().GetInt(Consent) != 0;
+    if (hasConsented) co_return;
+
     co_await CheckPrivacyProtocol::Create();
-    engine::Preferences::Get().SetInt(Agreed, 1);
-    m_protocolWindow = true;
+    engine::Preferences::Get().SetInt(Consent, 1);
+    m_hasJustConsented = true;
     engine::MessageBus::Get().Post(Message::Type::PostMsgToFlutter, R"({"mtd":"onAgreePrivacy"})");
 }
 
 engine::Task<> MainProcess::StartServices() {
     co_await MetaEntrance::Instance()->QelComponentsSDKInit();
+
+    // "000001": the services have started. "001001": whether the user was asked to accept the terms.
+    // "001002": the user has accepted them.
     Report::ReportEnterWorld({"000001", "1"});
-    if (m_protocolWindow)
+    if (m_hasJustConsented)
         Report::ReportEnterWorld({"001001", "1", "001002", "1"});
     else
         Report::ReportEnterWorld({"001001", "0"});
@@ -80,7 +88,9 @@ engine::Task<> MainProcess::UpdateContent() {
 }
 
 void MainProcess::OnDestroyed() {
+    // Close the panels that downloaded code may have left open.
     CloseSlider();
+    // Instance() would create a panel if there were none.
     if (!WaitPanel::IsInstanceValid()) return;
     if (const auto panel = WaitPanel::Instance()) {
         if (const auto root = UI::UIManager::Instance()) root->Close(&panel->Owner());
@@ -90,28 +100,31 @@ void MainProcess::OnDestroyed() {
 
 // --- For the session module
 
+/// Opens a new loading panel, whose progress bar is the slider.
 engine::Maybe<LoadingPanel> MainProcess::OpenSlider() {
     CloseSlider();
+
     const auto prefab =
         engine::Resources::Load<engine::Template>(MetaCore::AssetsCenter::GetAssetsPath("UI/LoadingPanel"));
-    _loadingSlider = engine::Instantiate(prefab->Root());
-    const auto panel = _loadingSlider->GetComponent<LoadingPanel>();
-    panel->UpdateProcess(0, true);
-    VaskUI::Instance()->Open(_loadingSlider.Get());
+    s_panelObject = engine::Instantiate(prefab->Root());
+    const auto panel = s_panelObject->GetComponent<LoadingPanel>();
+    panel->UpdateProcess(0, /*atOnce=*/true);
+    VaskUI::Instance()->Open(s_panelObject.Get());
     return panel;
 }
 
 void MainProcess::CloseSlider() {
-    if (!_loadingSlider) return;
-    if (const auto root = VaskUI::Instance()) root->Close(_loadingSlider.Get());
-    _loadingSlider->Destroy();
-    _loadingSlider = nullptr;
+    if (!s_panelObject) return;
+    if (const auto root = VaskUI::Instance()) root->Close(s_panelObject.Get());
+    s_panelObject->Destroy();
+    s_panelObject = nullptr;
 }
 
 namespace {
 
 using Table = decltype(Message::DataAnalysisUpload::table);
 
+/// Sends the table to the analytics server, with the current time and an id.
 void Upload(Table table) {
     const auto upload = std::make_shared<Message::DataAnalysisUpload>();
     upload->table = std::move(table);
@@ -122,20 +135,23 @@ void Upload(Table table) {
 
 }  // namespace
 
-void MainProcess::ReportHotfix(const std::string& p1001, const std::string& p1002, const std::string& p1003) {
+void MainProcess::ReportHotfix(const std::string& value1001, const std::string& value1002,
+                               const std::string& value1003) {
+    // The analytics server knows the values by these numbers. The last two are the times of the login and of
+    // this report.
     Table table;
-    table.Set("001001", p1001);
-    table.Set("001002", p1002);
-    if (!p1003.empty()) table.Set("001003", p1003);
+    table.Set("001001", value1001);
+    table.Set("001002", value1002);
+    if (!value1003.empty()) table.Set("001003", value1003);
     table.Set("001004", engine::ToText(Report::beginLoginTimeStamp));
     table.Set("001005", engine::ToText(GlobalData::Instance().GetCurrentTime()));
     Upload(std::move(table));
 }
 
-void MainProcess::ReportOTA(const std::string& p1006, const std::string& p1007) {
+void MainProcess::ReportOTA(const std::string& value1006, const std::string& value1007) {
     Table table;
-    table.Set("001006", p1006);
-    if (!p1007.empty()) table.Set("001007", p1007);
+    table.Set("001006", value1006);
+    if (!value1007.empty()) table.Set("001007", value1007);
     Upload(std::move(table));
 }
 

@@ -28,9 +28,10 @@ public:
     static engine::Maybe<Loading::LoadingPanel> OpenSlider();
     static void CloseSlider();
     /// The next two functions report the result of a download to the analytics server, which defines the
-    /// codes for the arguments. `p1003` and `p1007` aren't sent if they are empty.
-    static void ReportHotfix(const std::string& p1001, const std::string& p1002, const std::string& p1003);
-    static void ReportOTA(const std::string& p1006, const std::string& p1007);
+    /// codes for the arguments. `value1003` and `value1007` aren't sent if they are empty.
+    static void ReportHotfix(const std::string& value1001, const std::string& value1002,
+                             const std::string& value1003);
+    static void ReportOTA(const std::string& value1006, const std::string& value1007);
 
     void OnStarted() override { StartTask(StartStep()); }
     void OnDestroyed() override;
@@ -48,11 +49,11 @@ private:
     engine::Task<> UpdateContent();
 
     /// Whether the user has accepted the terms during this start, not an earlier one.
-    bool m_protocolWindow = false;
+    bool m_hasJustConsented = false;
     /// Whether the user has chosen to continue although the disk is full.
     bool m_ignoresFullDisk = false;
 
-    static inline engine::Ref<engine::SceneObject> _loadingSlider;
+    static inline engine::Ref<engine::SceneObject> s_panelObject;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

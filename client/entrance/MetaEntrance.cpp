@@ -61,10 +61,14 @@ void MetaEntrance::OnStarted() {
     _QelComponentsInit();
 }
 
+/// Sets up what the client needs before it starts, then begins the start.
 void MetaEntrance::_QelComponentsInit() {
     Owner().SurviveSceneLoads();
     InitRunEnvironment();
     InitRunVersion();
+
+    // The first call of Current() creates the queue with which other threads run functions on the main
+    // thread.
     VR::Loom::Current();
     // The first call of Instance() loads the localised texts.
     MetaCore::Localization::Instance();
@@ -73,22 +77,31 @@ void MetaEntrance::_QelComponentsInit() {
     assetsManager = ServiceManager::Get<APPFramework::Protocol::IAssetsManager>();
     internalAssetsManager = ServiceManager::Get<APPFramework::Protocol::IInternalAssetsManager>();
     _AddListener();
+
     if (App::IsVR())
-        EnableLaserInput();
+        PrepareForHeadset();
     else
         AddThirdPersonCamera();
     GlobalData::Instance().Platform = MetaCore::EnumPlatformType::MobilePhone;
+
+    constexpr bool Immediately = true;
     engine::MessageBus::Get().Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
-                                        {this, &MetaEntrance::WarnIfDiskFull}, true);
+                                        {this, &MetaEntrance::WarnIfDiskFull}, Immediately);
+
+    // Read the version to display and the channel (the app store or partner) into GlobalData. The start
+    // continues when the channel is known.
     GetDisplayVersion();
-    GetChannel([self = engine::Ref(this)] {
+    const auto continueStart = [self = engine::Ref(this)] {
         if (self && self->metaLogic)
             self->StartTask(TryUntilDone(self.Get(), &MetaEntrance::InitHostComponents));
-    });
+    };
+    GetChannel(continueStart);
 }
 
+/// Lets MetaLogic prepare its components. When it has done so, it starts the next stage, _InitClient().
 engine::Task<> MetaEntrance::InitHostComponents() {
-    engine::Task<> init = metaLogic->OnComponentsInit([this] { StartTask(_InitClient()); });
+    const auto startClient = [this] { StartTask(_InitClient()); };
+    engine::Task<> init = metaLogic->OnComponentsInit(startClient);
     co_await std::move(init);
 }
 
@@ -98,25 +111,31 @@ void MetaEntrance::AddThirdPersonCamera() {
     for (const engine::Ref<engine::SceneObject>& eye : {rig->leftEye, rig->rightEye}) {
         if (eye) eye->SetActive(false);
     }
+
     const auto view = rig->Owner().AddComponent<MetaCore::PlayerThirdCamera>();
+    // The level of detail of an audience's figures depends on their distance from this camera.
     if (const auto camera = view->GetThirdCamera())
         ECS_LodGroupSystem::Instance()->Init(camera.Get(), &camera->Transform());
 }
 
-void MetaEntrance::EnableLaserInput() {
+void MetaEntrance::PrepareForHeadset() {
+    // The level of detail of an audience's figures depends on their distance from the user's head.
     if (const auto head = GetHmdTrans()) {
         const auto camera = head->Owner().GetComponentBelow<engine::Camera>();
         ECS_LodGroupSystem::Instance()->Init(camera.Get(), head.Get());
     }
+
+    // Replace the input module for mouse and touchscreen by the one for lasers.
     const auto events = engine::ui::EventSystem::Current();
     if (!events) return;
     events->Owner().GetOrAddComponent<APPFramework::InputSDK::VRInputModule>();
-    if (const auto fingers = events->GetComponent<engine::ui::StandardInputModule>())
-        fingers->SetEnabled(false);
+    if (const auto standardInput = events->GetComponent<engine::ui::StandardInputModule>())
+        standardInput->SetEnabled(false);
 }
 
 engine::Maybe<engine::Transform> MetaEntrance::GetHmdTrans() { return Player::Instance()->hmdTransform(); }
 
+/// Runs the two scenes of the start, then loads the session module.
 engine::Task<> MetaEntrance::_InitClient() {
     co_await TryUntilDone(metaLogic.Get(), &MetaCore::IMetaLogic::OnInitClient);
     co_await TryUntilDone(this, &MetaEntrance::LoadSessionModule);
@@ -143,14 +162,20 @@ engine::Task<> MetaEntrance::LoadSessionModule() {
                 PathUtils::GetPersistentDataPath(metaLogic->InternalResDir()));
         });
     }
+
+    // This is the next attempt. If it fails as well, the caller asks the user what to do.
     ResourceLoaderInit();
 }
 
+/// Loads the session module, the downloaded code that continues the start.
 void MetaEntrance::InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo) {
     assetsManager->Init(domainDllName, domainPdbName, useLocalThirdparty);
     internalAssetsManager->Init(domainInternalDllName, domainInternalPdbName, useLocalTelvo);
+
+    // Load the session module from the client's own package.
+    constexpr bool IsInternal = true;
     internalAssetsManager->SetAssets(
-        APPFramework::AssetsFactory::CreateAssets(metaLogic->InternalResDir(), true));
+        APPFramework::AssetsFactory::CreateAssets(metaLogic->InternalResDir(), IsInternal));
     internalAssetsManager->LoadScript();
 }
 
@@ -162,21 +187,26 @@ void MetaEntrance::WarnIfDiskFull(bool) {
 }
 
 engine::Task<> MetaEntrance::QelComponentsSDKInit() {
+    // Set up the back end, whose addresses are in the environment table.
     co_await ServiceManager::Get<IEnvironmentManager>()->InitLocalConfig();
     using RestApi::Protocol::RestApiManager;
     RestApiManager::SetAppId(metaLogic->AppId());
     RestApiManager::SetAppSecretId(metaLogic->AppSecretId());
     RestApiManager::SetTenantId(metaLogic->AppTenantId());
     InitCloudController();
+
+    // Start the services, and the native core last.
     co_await metaLogic->OnSDKInit();
     APPFramework::Native::DeviceInterface::Instance()->SetPermissionCallback(PermissionCallback);
     co_await MetaCore::DataAnalysis::Get().StartAnalysis(metaLogic->AppTenantId());
     co_await _InitQELBase();
 
+    // Add the components for voices and for the connection to the world server.
     Owner().GetOrAddComponent<Rtc::RtcClient>();
     Owner().GetOrAddComponent<Rtc::RtcManager>();
     const auto session = Owner().GetOrAddComponent<NetworkManager>();
     const NetworkManager::Listener listener{this, &MetaEntrance::_OnNetworkEvent};
+    // If this function runs again after an error, the listener may have been added already.
     session->RemoveListener(listener);
     session->AddListener(listener);
     session->onCustomInstantiatePlayerAvatar = {metaLogic.Get(),
@@ -186,20 +216,26 @@ engine::Task<> MetaEntrance::QelComponentsSDKInit() {
 
 void MetaEntrance::InitCloudController() {
     const auto environment = ServiceManager::Get<IEnvironmentManager>()->CurEnvironmentConfig();
-    if (!environment || environment->cloudcontrol_ip.empty()) {
+    const bool hasServer = environment && !environment->cloudcontrol_ip.empty();
+    if (!hasServer) {
         engine::LogWarning("The environment table has no cloud-control server, so cloud control stays off");
         return;
     }
+
+    constexpr const char *Channel = "1", *OsVersion = "", *Stage = "online";
     ServiceManager::Get<ICloudControllerManager>()->Init(
         {environment->cloudcontrol_ip, environment->cloudcontrol_port}, metaLogic->AppId(),
-        metaLogic->AppSecretId(), "1", GetAppVersion(), engine::Device::Get().UniqueId(), "",
-        App::InternalTarget(), "online", GetVersion());
+        metaLogic->AppSecretId(), Channel, GetAppVersion(), engine::Device::Get().UniqueId(), OsVersion,
+        App::InternalTarget(), Stage, GetVersion());
     m_cloudInitialised = true;
 }
 
+/// Configures and starts the native core.
 engine::Task<> MetaEntrance::_InitQELBase() {
     using RestApi::Protocol::HttpProtocol;
     const engine::Device& device = engine::Device::Get();
+
+    // Fill in the settings of the native core. OnInitQELBase() may change them.
     const auto core = Owner().GetOrAddComponent<MainEntry>();
     core->platform = "3";
     core->env = "200";
@@ -213,23 +249,31 @@ engine::Task<> MetaEntrance::_InitQELBase() {
     core->businessDomain = HttpProtocol::CUSTOM_BUSINESS_DOMAIN();
     core->metaCapabilityDomain = HttpProtocol::CUSTOM_CAPABILITY_DOMAIN();
     metaLogic->OnInitQELBase(*core);
-    if (!m_riskTask.Running()) m_riskTask = StartTask(UpdateQELBaseRisk(1));
+
+    // The task is already running if the SDK stage of the start is repeated after an error.
+    constexpr float RiskInterval = 1;
+    if (!m_riskTask.Running()) m_riskTask = StartTask(UpdateQELBaseRisk(RiskInterval));
+
     co_await core->Init({metaLogic.Get(), &MetaCore::IMetaLogic::OnInitQELBaseError});
 }
 
+/// Sends the data for fraud detection to the native core whenever it has changed. Checks this every
+/// `interval` seconds, or every second if `interval` isn't positive.
 engine::Task<> MetaEntrance::UpdateQELBaseRisk(float interval) {
     // The values in GetRiskJson()'s result that can change while the client runs. If one of them changes, the
     // whole result is sent again.
-    std::tuple<uint64_t, std::string, std::string, std::string> facts;
+    std::tuple<uint64_t, std::string, std::string, std::string> sentValues;
     while (true) {
         co_await engine::Seconds(interval > 0 ? interval : 1);
+
         const auto core = GetComponent<MainEntry>();
         const auto& me = GlobalData::Instance().Me;
-        std::tuple present(me ? me->NetworkId : 0, me ? me->name().value_or("") : "", GetPlayerPosition(),
-                           MetaCore::DataAnalysis::Get().dataCommon.wifi_bssid.value_or(""));
-        if (!core || present == facts) continue;
-        facts = std::move(present);
-        core->Setrisk(GetRiskJson(true));
+        std::tuple values(me ? me->NetworkId : 0, me ? me->name().value_or("") : "", GetPlayerPosition(),
+                          MetaCore::DataAnalysis::Get().dataCommon.wifi_bssid.value_or(""));
+        if (!core || values == sentValues) continue;
+
+        sentValues = std::move(values);
+        core->Setrisk(GetRiskJson(/*whole=*/true));
     }
 }
 
@@ -250,34 +294,41 @@ void MetaEntrance::OnDestroyed() {
     Singleton2::OnDestroyed();
 }
 
+/// Disconnects from the world server, and stops cloud control.
 void MetaEntrance::_QelComponentsUnInit() {
     if (metaLogic) metaLogic->OnComponentsUnInit();
     if (NetworkManager* session = GetComponent<NetworkManager>()) {
         session->RemoveListener({this, &MetaEntrance::_OnNetworkEvent});
-        session->Disconnect(true);
+        session->Disconnect(/*force=*/true);
     }
     _RemoveListener();
-    if (std::shared_ptr<ICloudControllerManager> cloud; m_cloudInitialised && ServiceManager::TryGet(cloud))
-        cloud->Dispose();
+
+    if (!m_cloudInitialised) return;
+    std::shared_ptr<ICloudControllerManager> cloud;
+    const bool isRegistered = ServiceManager::TryGet(cloud);
+    if (isRegistered) cloud->Dispose();
 }
 
-void MetaEntrance::Initialize(bool KeepLogin) {
+/// Resets the client without restarting it.
+void MetaEntrance::Initialize(bool keepLogin) {
     if (NetworkManager* session = GetComponent<NetworkManager>()) {
-        engine::CatchAndLog("Soft reset", [&] { session->Disconnect(true); });
+        engine::CatchAndLog("Soft reset", [&] { session->Disconnect(/*force=*/true); });
         session->unForbidTime = 0;
     }
-    chatForbidCountdown.Stop();
-    ClearAllResources(KeepLogin);
+    m_chatBanCountdown.Stop();
+    ClearAllResources(keepLogin);
 }
 
-void MetaEntrance::ClearAllResources(bool KeepLogin) {
+void MetaEntrance::ClearAllResources(bool keepLogin) {
     GlobalData& data = GlobalData::Instance();
-    if (data.bRestartFromAnonymous || KeepLogin) {
+    const bool keepsAccount = data.bRestartFromAnonymous || keepLogin;
+    if (keepsAccount) {
         data.accountInfo->isLogin = true;
     } else {
         data.accountInfo->name = data.accountInfo->icon = "";
         data.vr_token = data.vr_account_id = "";
     }
+
     if (metaLogic) metaLogic->OnClearAllResources();
     data.roleMap.Clear();
     data.mapCurrency.clear();
@@ -291,14 +342,17 @@ void MetaEntrance::OnFocus(bool focused) {
     // Ignore the focus at launch: the window gets it before cloud control, the remote configuration, has been
     // initialised.
     if (!focused || !m_cloudInitialised) return;
-    NetworkManager::DelayInvoke(1, [focused] {
+
+    const auto reconnectIfStopped = [focused] {
         const auto cloud = ServiceManager::Get<ICloudControllerManager>();
         engine::LogInfo("Grpc ===== OnApplicationFocus: {0}  InvokeDelay isStarted:{1}", focused,
                         cloud->IsStarted());
         if (cloud->IsStarted()) return;
         engine::LogInfo("Grpc ===== OnApplicationFocus: {0} Reconnect()", focused);
         cloud->Reconnect();
-    });
+    };
+    constexpr float DelaySeconds = 1;
+    NetworkManager::DelayInvoke(DelaySeconds, reconnectIfStopped);
 }
 
 // ---- Environment and versions
@@ -331,15 +385,16 @@ namespace {
 /// Reads a small file that was shipped with the application, and passes its text to `onRead`. The text is
 /// empty if the file can't be read.
 void ReadShippedFile(const std::string& name, std::function<void(const std::string&)> onRead) {
-    VR::HttpClient::Get(PathUtils::GetStreamingFilePath(name), {}, onRead,
-                        [name, onRead](const std::string&) {
-                            engine::LogWarning("Can't read the shipped file \"{0}\"", name);
-                            onRead("");
-                        });
+    const auto onFailure = [name, onRead](const std::string&) {
+        engine::LogWarning("Can't read the shipped file \"{0}\"", name);
+        onRead("");
+    };
+    VR::HttpClient::Get(PathUtils::GetStreamingFilePath(name), {}, onRead, onFailure);
 }
 
 }  // namespace
 
+/// Reads the number of the app store or partner into GlobalData, then calls `onFinish`.
 void MetaEntrance::GetChannel(std::function<void()> onFinish) {
     ReadShippedFile("channel.txt", [onFinish = std::move(onFinish)](const std::string& text) {
         const auto channel = engine::ParseInteger<int32_t>(text);
@@ -349,6 +404,7 @@ void MetaEntrance::GetChannel(std::function<void()> onFinish) {
     });
 }
 
+/// Reads the version to display into GlobalData, then calls `onFinish`.
 void MetaEntrance::GetDisplayVersion(std::function<void()> onFinish) {
     ReadShippedFile("displayversion.txt", [onFinish = std::move(onFinish)](const std::string& text) {
         GlobalData::Instance().displayVersion = text;
@@ -357,8 +413,10 @@ void MetaEntrance::GetDisplayVersion(std::function<void()> onFinish) {
 }
 
 std::string MetaEntrance::GetVersion() {
-    const std::string none = "0.0.0.0", path = PathUtils::GetPersistentDataPath("telvo/version_config.json");
+    const std::string none = "0.0.0.0";
+    const std::string path = PathUtils::GetPersistentDataPath("telvo/version_config.json");
     if (!engine::files::Exists(path)) return none;
+
     std::string version = none;
     engine::CatchAndLog("Can't read the version of the installed content", [&] {
         version = engine::JsonData::Parse(engine::files::Read(path)).GetValue("version_num", none);

@@ -59,10 +59,10 @@ public:
     bool sdkInited = false;
 
     /// Resets the client without restarting it: disconnects from the world server, and clears the user's
-    /// characters (roles), money and items. Also clears the account's id and token, unless `KeepLogin` or
+    /// characters (roles), money and items. Also clears the account's id and token, unless `keepLogin` or
     /// GlobalData::bRestartFromAnonymous is true.
-    void Initialize(bool KeepLogin);
-    void ClearAllResources(bool KeepLogin);
+    void Initialize(bool keepLogin);
+    void ClearAllResources(bool keepLogin);
     static void Shutdown();
 
     // --- Environment, versions, services
@@ -136,8 +136,9 @@ public:
 private:
     void _QelComponentsInit();
     void AddThirdPersonCamera();
-    /// Lets the user point at the UI with lasers. For headsets only.
-    static void EnableLaserInput();
+    /// Lets the user point at the UI with lasers, and lets the detail of audiences depend on the distance
+    /// from the user's head.
+    static void PrepareForHeadset();
     engine::Task<> InitHostComponents();
     engine::Task<> _InitClient();
     /// Loads the session module. If the downloaded content can't be used, deletes it and loads the shipped
@@ -159,9 +160,9 @@ private:
     std::shared_ptr<APPFramework::Protocol::IInternalEventManager> internalEventManager;
     std::shared_ptr<APPFramework::Protocol::IAssetsManager> assetsManager;
     std::shared_ptr<APPFramework::Protocol::IInternalAssetsManager> internalAssetsManager;
-    engine::TaskHandle m_riskTask, chatForbidCountdown;
+    engine::TaskHandle m_riskTask, m_chatBanCountdown;
     /// Payload of CoreEvents of the type VoiceForbid. The same object is updated and posted each time.
-    const std::shared_ptr<MetaCore::Message::VoiceForbid> voiceForbid =
+    const std::shared_ptr<MetaCore::Message::VoiceForbid> m_chatBan =
         std::make_shared<MetaCore::Message::VoiceForbid>();
     /// Whether cloud control, the remote configuration, has been initialised with the address of its server.
     bool m_cloudInitialised = false;

@@ -19,52 +19,68 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 using MetaCore::Message::Type;
 
+namespace {
+
+/// Loads and opens a scene of the start. Throws an exception if that fails.
+engine::Task<> OpenScene(const char* name, engine::SceneMode mode) {
+    const auto load = engine::LoadScene(name, mode);
+    co_await load;
+    if (load->Status() == engine::LoadStatus::Failed) throw std::runtime_error(load->Error());
+}
+
+}  // namespace
+
 void MetaLogic::OnCreated() {
     Instance = this;
     m_deployment = Deployment::Read();
 }
 
 const std::string& MetaLogic::PageAddress(std::string_view path) {
+    // Keep the addresses, because callers get references to them.
     static std::map<std::string, std::string, std::less<>> pages;
     const auto known = pages.find(path);
     if (known != pages.end()) return known->second;
-    return pages.emplace(path, Deployment::Read().webHost + std::string(path)).first->second;
+
+    const std::string address = Deployment::Read().webHost + std::string(path);
+    return pages.emplace(path, address).first->second;
 }
 
 engine::Task<> MetaLogic::WaitStepFinished() {
     co_await engine::Until([this] { return StepFinished; });
 }
 
-engine::Task<> MetaLogic::OnComponentsInit(std::function<void()> InitClient) {
+engine::Task<> MetaLogic::OnComponentsInit(std::function<void()> startClient) {
     VR::DebugWrapper::identified = "[Vask]";
     VR::Vask::KeyCodeManager::Instance()->Init();
     VR::Vask::ClientManager::InitCompatibility();
-    if (InitClient) InitClient();
+    if (startClient) startClient();
     co_await engine::NextFrame();
 }
 
-void MetaLogic::OnInitQELBase(QELBase::Plugin::MainEntry& _qelb) {
-    _qelb.log = "0";
-    _qelb.logLevel = "-1";
+void MetaLogic::OnInitQELBase(QELBase::Plugin::MainEntry& core) {
+    core.log = "0";
+    core.logLevel = "-1";
     // Add a word by which the server recognises headsets. Other clients then show this user's hands.
-    if (APPFramework::Utility::App::IsVR()) _qelb.deviceName = _qelb.deviceName.value_or("") + " (headset)";
+    if (APPFramework::Utility::App::IsVR()) core.deviceName = core.deviceName.value_or("") + " (headset)";
 }
 
 engine::Task<> MetaLogic::OnInitQELBaseError() {
-    constexpr int Reported = 3;
-    co_await HotfixUpdateErrorWindow::Create(Reported);
+    // Only the report that is sent when the user quits contains this number.
+    constexpr int ReportedRetries = 3;
+    co_await HotfixUpdateErrorWindow::Create(ReportedRetries);
 }
 
 engine::Task<> MetaLogic::OnInitClient() {
-    for (const auto& [scene, mode] : {std::pair("Welcome", engine::SceneMode::Single),
-                                      std::pair("Initialize", engine::SceneMode::Additive)}) {
-        StepFinished = false;
-        const auto load = engine::LoadScene(scene, mode);
-        co_await load;
-        if (load->Status() == engine::LoadStatus::Failed) throw std::runtime_error(load->Error());
-        if (mode == engine::SceneMode::Single) StartTask(ScenePreload::Begin());
-        co_await WaitStepFinished();
-    }
+    // The component of each scene, Welcome or MainProcess, sets `StepFinished` when its work is done.
+    StepFinished = false;
+    co_await OpenScene("Welcome", engine::SceneMode::Single);
+    // Preload the next screens while the welcome scene is shown.
+    StartTask(ScenePreload::Begin());
+    co_await WaitStepFinished();
+
+    StepFinished = false;
+    co_await OpenScene("Initialize", engine::SceneMode::Additive);
+    co_await WaitStepFinished();
 }
 
 engine::Task<> MetaLogic::OnSDKInit() {

@@ -39,8 +39,8 @@ public:
     bool StepFinished = false;
     engine::Task<> WaitStepFinished();
 
-    engine::Task<> OnComponentsInit(std::function<void()> InitClient) override;
-    void OnInitQELBase(QELBase::Plugin::MainEntry& _qelb) override;
+    engine::Task<> OnComponentsInit(std::function<void()> startClient) override;
+    void OnInitQELBase(QELBase::Plugin::MainEntry& core) override;
     engine::Task<> OnInitQELBaseError() override;
     engine::Task<> OnInitClient() override;
     engine::Task<> OnSDKInit() override;

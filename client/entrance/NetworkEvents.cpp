@@ -71,13 +71,25 @@ void PostCoreEvent(const char* coreEvent, engine::Payload data, bool global = fa
 
 /// Connects or disconnects cloud control, the remote configuration. Called when the client has connected to
 /// the world server or disconnected from it.
-void UpdateCloudConnection(bool connected) {
+void UpdateCloudConnection(bool isOnline) {
     const auto cloud = APPFramework::ServiceManager::Get<ICloudControllerManager>();
-    if (cloud->IsStarted() == connected) return;
-    if (connected)
+    const bool isUpToDate = cloud->IsStarted() == isOnline;
+    if (isUpToDate) return;
+
+    if (isOnline)
         cloud->Reconnect();
     else
         cloud->Disconnect();
+}
+
+/// Posts how many people are before the user in the queue for the world server.
+void PostQueueProgress(const engine::Payload& data) {
+    const auto queue = data.GetShared<MetaCore::LeftUsrCount>();
+    if (!queue) return;
+
+    const auto progress = std::make_shared<MetaCore::Message::Queue>();
+    progress->leftUsrCount = queue->nLeftUsrBefore;
+    PostCoreEvent(Events::QueueProgress, progress);
 }
 
 NetworkManager& Session() { return *NetworkManager::Instance(); }
@@ -86,72 +98,89 @@ NetworkManager& Session() { return *NetworkManager::Instance(); }
 
 void MetaEntrance::_OnNetworkEvent(NetworkEvent e, const engine::Payload& data) {
     using namespace MetaCore::Defines;
-    if (metaLogic && !metaLogic->OnNetworkEvent(e, data)) return;
+    const bool isIgnored = metaLogic && !metaLogic->OnNetworkEvent(e, data);
+    if (isIgnored) return;
+
+    // Do this before the event is forwarded, so that its handlers see the new state.
     if (e == NetworkEvent::Disconnect) GlobalData::Instance().SetIsLogin(false);
     for (const ForwardedEvent& forwarded : ForwardedEvents) {
         if (forwarded.event == e) PostCoreEvent(forwarded.coreEvent, data, forwarded.global);
     }
 
     switch (e) {
+        // The connection to the world server
         case NetworkEvent::Connect:
         case NetworkEvent::ReconnectSussess:
-            return UpdateCloudConnection(true);
+            UpdateCloudConnection(/*isOnline=*/true);
+            break;
         case NetworkEvent::Disconnect:
-            return UpdateCloudConnection(false);
+            UpdateCloudConnection(/*isOnline=*/false);
+            break;
+        case NetworkEvent::LeftUsrCountUpd:
+            PostQueueProgress(data);
+            break;
         case NetworkEvent::LoginSuccess:
             GlobalData::Instance().isNetworkLogin = true;
             PostCoreEvent(Events::LoginSuccessed, GlobalData::Instance().accountInfo);
             if (metaLogic) metaLogic->OnLoginStatusChanged();
-            return;
+            break;
         case NetworkEvent::EnterWorld:
-            return OnEntered(data, "EnterWorld");
+            OnEntered(data, "EnterWorld");
+            break;
         case NetworkEvent::SwitchScene:
-            return OnEntered(data, "SwitchScene");
-        case NetworkEvent::ChatForbid:
-            return OnChatForbid();
+            OnEntered(data, "SwitchScene");
+            break;
+
+        // What the user owns and has to do
         case NetworkEvent::PackageEnterWorldUpd:
         case NetworkEvent::PackageUpd:
             if (const auto items = data.GetShared<PackItems>()) Session().SendPackItemChange(items, e);
-            return;
+            break;
         case NetworkEvent::CurrencyUpd:
             if (const auto currencies = data.GetShared<CurrencyMap>())
                 Session().SendCurrencyChange(*currencies);
-            return;
+            break;
         case NetworkEvent::TaskListQELBase:
-            return Session().SendTaskChange(data.GetShared<Task>());
+            Session().SendTaskChange(data.GetShared<Task>());
+            break;
         case NetworkEvent::TaskActivityListQELBase:
-            return Session().SendActivityChange(data.GetShared<Activity>());
+            Session().SendActivityChange(data.GetShared<Activity>());
+            break;
+
+        // Friends and chat
         case NetworkEvent::FriendApplyListChangeUpd:
-            return PostCoreEvent(Events::FriendApplyListChangeUpd, "");
+            PostCoreEvent(Events::FriendApplyListChangeUpd, "");
+            break;
         case NetworkEvent::FriendListChangeUpd:
-            return PostCoreEvent(Events::FriendListChangeUpd, "");
-        case NetworkEvent::LeftUsrCountUpd:
-            if (const auto queue = data.GetShared<MetaCore::LeftUsrCount>()) {
-                const auto progress = std::make_shared<MetaCore::Message::Queue>();
-                progress->leftUsrCount = queue->nLeftUsrBefore;
-                PostCoreEvent(Events::QueueProgress, progress);
-            }
-            return;
+            PostCoreEvent(Events::FriendListChangeUpd, "");
+            break;
+        case NetworkEvent::ChatForbid:
+            OnChatForbid();
+            break;
         default:
-            return;
+            break;
     }
 }
 
+/// Stores which space the user has entered, and announces it. `message` is the name of the event.
 void MetaEntrance::OnEntered(const engine::Payload& data, const char* message) {
     Session().ClearNearByData();
     const auto entered = data.GetShared<MetaCore::NetworkEventMessage>();
     if (!entered) return;
-    MetaCore::Message::WorldSpaceInfo& place = *GlobalData::Instance().worldSpaceInfo;
-    place.world = entered->world.value_or("");
-    place.space = entered->space.value_or("");
-    place.spaceId = entered->spaceId;
-    place.playerCG = entered->playerCG.value_or("");
-    place.resourceName = entered->resourceName.value_or("");
-    place.resourceDir = entered->resourceDir.value_or("");
-    place.message = message;
+
+    MetaCore::Message::WorldSpaceInfo& info = *GlobalData::Instance().worldSpaceInfo;
+    info.world = entered->world.value_or("");
+    info.space = entered->space.value_or("");
+    info.spaceId = entered->spaceId;
+    info.playerCG = entered->playerCG.value_or("");
+    info.resourceName = entered->resourceName.value_or("");
+    info.resourceDir = entered->resourceDir.value_or("");
+    info.message = message;
     PostCoreEvent(Events::EnterWorldSpaceSuccessed, GlobalData::Instance().worldSpaceInfo);
-    if (!chatForbidCountdown.Running() && GlobalData::Instance().ChatForbid())
-        chatForbidCountdown = StartTask(CountDownChatBan());
+
+    // The user may have been banned from chat before entering.
+    if (!m_chatBanCountdown.Running() && GlobalData::Instance().ChatForbid())
+        m_chatBanCountdown = StartTask(CountDownChatBan());
 }
 
 // ---- The chat ban
@@ -169,30 +198,32 @@ void UpdateMicrophoneMute() {
 
 void MetaEntrance::OnChatForbid() {
     UpdateMicrophoneMute();
-    chatForbidCountdown.Stop();
-    PostVoiceForbid(true, Session().unForbidTime);
-    chatForbidCountdown = StartTask(CountDownChatBan());
+
+    // A new ban replaces the one that is being counted down.
+    m_chatBanCountdown.Stop();
+    PostVoiceForbid(/*forbid=*/true, Session().unForbidTime);
+    m_chatBanCountdown = StartTask(CountDownChatBan());
 }
 
 /// Counts down the seconds of the chat ban. Announces the end of the ban one second after the countdown has
 /// reached 0.
 engine::Task<> MetaEntrance::CountDownChatBan() {
-    while (true) {
-        const int64_t left = Session().unForbidTime;
+    while (Session().unForbidTime > 0) {
         co_await engine::Seconds(1);
-        if (left <= 0) break;
         --Session().unForbidTime;
     }
+    co_await engine::Seconds(1);
+
     Session().unForbidTime = 0;
-    PostVoiceForbid(false, 0);
+    PostVoiceForbid(/*forbid=*/false, /*countdown=*/0);
     UpdateMicrophoneMute();
 }
 
 void MetaEntrance::PostVoiceForbid(bool forbid, int64_t countdown) {
-    voiceForbid->forbid = forbid;
-    voiceForbid->num = Session().forbidCnt;
-    voiceForbid->countdown = countdown;
-    PostCoreEvent(Events::VoiceForbid, voiceForbid);
+    m_chatBan->forbid = forbid;
+    m_chatBan->num = Session().forbidCnt;
+    m_chatBan->countdown = countdown;
+    PostCoreEvent(Events::VoiceForbid, m_chatBan);
 }
 
 // ---- Login to the world server
@@ -204,19 +235,21 @@ void MetaEntrance::Login(bool isDebug) {
 
 void MetaEntrance::LoginDirect() {
     const GlobalData& data = GlobalData::Instance();
-    Session().LoginDirect(DirectConnectIP, DirectConnectPort, data.vr_account_id, data.vr_token, true);
+    Session().LoginDirect(DirectConnectIP, DirectConnectPort, data.vr_account_id, data.vr_token,
+                          /*isDebug=*/true);
 }
 
 void MetaEntrance::SetReconnectTimeout(int32_t timeoutSec) { Session().SetReconnectTimeout(timeoutSec); }
 
+/// Requests the addresses of the world servers in the developers' sandbox.
 void MetaEntrance::LoginDevelop(std::function<void(const RestApi::Protocol::DevelopResponse&)> onSuccessed) {
-    RestApi::Protocol::RestApiManager::LoginDevelop(
-        std::move(onSuccessed), [self = engine::Ref(this)](int64_t, int32_t, const std::string& message) {
-            if (!self) return;
-            self->errorTips = "抱歉，暂时无法获取联机服务地址接口";
-            self->errorTipsReal = "Network Proxy Error. Message:" + message;
-            PostCoreEvent(Events::LoginFailed, self->errorTips);
-        });
+    const auto onFailure = [self = engine::Ref(this)](int64_t, int32_t, const std::string& message) {
+        if (!self) return;
+        self->errorTips = "抱歉，暂时无法获取联机服务地址接口";
+        self->errorTipsReal = "Network Proxy Error. Message:" + message;
+        PostCoreEvent(Events::LoginFailed, self->errorTips);
+    };
+    RestApi::Protocol::RestApiManager::LoginDevelop(std::move(onSuccessed), onFailure);
 }
 
 std::string MetaEntrance::LoginExtraInfo() {
@@ -235,6 +268,7 @@ std::string MetaEntrance::LoginFailedFormat(int64_t status_code, int32_t error_c
 std::string MetaEntrance::GetRiskJson(bool whole) {
     const MetaCore::DataCommon& device = MetaCore::DataAnalysis::Get().dataCommon;
     engine::JsonData facts;
+    // Data by which this very device can be recognised
     if (whole) {
         facts["c"] = device.cuid.value_or("");
         facts["i"] = device.imei1.value_or("");
@@ -249,11 +283,12 @@ std::string MetaEntrance::GetRiskJson(bool whole) {
     facts["ver"] = device.app_version.value_or("");
     facts["model"] = device.model.value_or("");
     facts["brand"] = device.brand.value_or("");
-    engine::JsonData& extra = facts["extra"];
+
+    engine::JsonData& player = facts["extra"];
     const auto& me = GlobalData::Instance().Me;
-    extra["role_name"] = me ? me->name().value_or("") : "";
-    extra["position"] = GetPlayerPosition();
-    extra["hash_role_id"] = GetHasRoleId();
+    player["role_name"] = me ? me->name().value_or("") : "";
+    player["position"] = GetPlayerPosition();
+    player["hash_role_id"] = GetHasRoleId();
     return facts.Write();
 }
 
@@ -265,6 +300,7 @@ std::string MetaEntrance::GetPlayerPosition() {
                           engine::ToText(position.z, 2));
 }
 
+/// Returns a hash of the player's id, or an empty text if there is no player.
 std::string MetaEntrance::GetHasRoleId() {
     const auto& me = GlobalData::Instance().Me;
     return me ? VR::Cryptography::MD5::Sum(engine::ToText(me->NetworkId)) : "";

@@ -14,7 +14,8 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 namespace {
 
-constexpr const char* LastScene = "last scene";
+/// Name of the preference that stores the scene in which the user was last.
+constexpr const char* LastSceneKey = "last scene";
 
 /// The preloaded assets, which stay loaded as long as this object refers to them.
 struct LoadedAssets {
@@ -28,12 +29,17 @@ LoadedAssets& PreloadCache() {
     return loaded;
 }
 
+/// Loads the pictures of the loading screen and uploads them to the graphics card, one in each frame.
 engine::Task<> PreloadPictures() {
+    // Start loading all pictures, so that they load at the same time.
     for (const std::string& path : engine::Resources::List<engine::ui::Sprite>("NewLoadingPanel/MainAsset"))
         PreloadCache().pictures.push_back(engine::Resources::LoadAsync<engine::ui::Sprite>(path));
+
+    // Copy the list, because ScenePreload::End() may clear it during the waits below.
     const auto pictures = PreloadCache().pictures;
     for (const auto& picture : pictures) {
         co_await picture;
+        // Native() uploads the texture.
         if (picture->Result()) picture->Result()->texture->Native();
         co_await engine::NextFrame();
     }
@@ -42,21 +48,27 @@ engine::Task<> PreloadPictures() {
 }  // namespace
 
 engine::Task<> ScenePreload::Begin() {
-    const std::string name = engine::Preferences::Get().GetText(LastScene);
+    const std::string lastScene = engine::Preferences::Get().GetText(LastSceneKey);
     // Start loading the scene first, so that it loads at the same time as the pictures.
-    if (!name.empty()) PreloadCache().scene = engine::Catalog::OfClient().Preload(name);
+    if (!lastScene.empty()) PreloadCache().scene = engine::Catalog::OfClient().Preload(lastScene);
     co_await PreloadPictures();
+
+    // There is no scene at the first start, or if End() has already released it.
     const std::shared_ptr<engine::PreloadedAssets> scene = PreloadCache().scene;
     if (!scene) co_return;
     co_await scene;
+
+    // Compile the scene's shaders during the next frames, unless End() releases the scene earlier.
     engine::ShaderWarmup warmup(scene->Models());
     while (PreloadCache().scene && warmup.CompileSome()) co_await engine::NextFrame();
 }
 
 void ScenePreload::End(const std::string& scene) {
     PreloadCache() = {};
-    if (scene.empty() || scene == engine::Preferences::Get().GetText(LastScene)) return;
-    engine::Preferences::Get().SetText(LastScene, scene);
+
+    if (scene.empty()) return;
+    const bool isStored = scene == engine::Preferences::Get().GetText(LastSceneKey);
+    if (!isStored) engine::Preferences::Get().SetText(LastSceneKey, scene);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

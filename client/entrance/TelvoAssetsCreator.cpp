@@ -12,48 +12,63 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 namespace {
 
-/// Returns whether `address` is the folder `home` or something in it. If `home` has no path, returns true for
-/// everything on its server.
-bool LiesBelow(const engine::Url& address, const engine::Url& home) {
-    if (address.host != home.host || address.port != home.port) return false;
-    const std::string path = home.path.ends_with('/') ? home.path : home.path + "/";
-    return (address.path + "/").starts_with(path);
+/// Returns whether `address` is the folder `folder` or something in it. If `folder` has no path, returns true
+/// for everything on its server.
+bool LiesBelow(const engine::Url& address, const engine::Url& folder) {
+    const bool isSameServer = address.host == folder.host && address.port == folder.port;
+    if (!isSameServer) return false;
+
+    // Compare the paths with a slash at their ends. Otherwise "/cdn2" would lie below "/cdn".
+    const std::string folderPath = folder.path.ends_with('/') ? folder.path : folder.path + "/";
+    return (address.path + "/").starts_with(folderPath);
 }
 
-/// Returns whether the path contains "..", also in encoded form: servers decode a path before they resolve
-/// it.
+/// Returns whether the path contains ".." as the name of a folder, also in encoded form: servers decode a
+/// path before they resolve it.
 bool HasDotDot(std::string path) {
+    // With a slash at the end, a ".." in the last place is found like any other.
     path = engine::ToLower(path) + "/";
+
+    // Decode dots and slashes. Backslashes count as slashes.
     for (const auto& [code, sign] : {std::pair("%2e", "."), {"%2f", "/"}, {"%5c", "/"}, {"\\", "/"}})
         path = engine::ReplaceAll(path, code, sign);
+
     return path.find("/../") != path.npos;
+}
+
+/// Returns the package servers of all environments.
+std::vector<engine::Url> PackageServers() {
+    std::vector<engine::Url> servers;
+    const auto environments = APPFramework::ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
+    for (const auto& environment : environments->ShippedConfigList()) {
+        for (const std::string* domain :
+             {&environment->internal_cdn_domain, &environment->develop_cdn_domain_normal,
+              &environment->develop_cdn_domain_develop, &environment->develop_cdn_domain_audit}) {
+            if (const auto server = engine::Url::Parse(*domain)) servers.push_back(*server);
+        }
+    }
+    return servers;
 }
 
 }  // namespace
 
 std::shared_ptr<APPFramework::Protocol::IAssets> TelvoAssetsCreator::CreateAssets(const std::string& path,
                                                                                   bool isInternal) {
-    if (isInternal) return std::make_shared<APPFramework::Impl::VumAssets>("", path, true);
+    using APPFramework::Impl::VumAssets;
+    // HotFixManager has already updated the client's own package, so it gets no download address here.
+    if (isInternal) return std::make_shared<VumAssets>(/*url=*/"", path, /*localConfig=*/true);
+
     const std::string address = RestApi::Protocol::HttpProtocol::CUSTOM_DEVELOP_CDN_DOMAIN() + "/" + path +
                                 "/" + APPFramework::Utility::App::Target();
-    return std::make_shared<APPFramework::Impl::VumAssets>(address, path, false, PackageServerCheck());
+    return std::make_shared<VumAssets>(address, path, /*localConfig=*/false, PackageServerCheck());
 }
 
 engine::AddressCheck TelvoAssetsCreator::PackageServerCheck() {
-    using Environment::Protocol::EnvironmentConfig;
-    std::vector<engine::Url> homes;
-    const auto environments = APPFramework::ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
-    for (const auto& entry : environments->ShippedConfigList()) {
-        for (const auto home :
-             {&EnvironmentConfig::internal_cdn_domain, &EnvironmentConfig::develop_cdn_domain_normal,
-              &EnvironmentConfig::develop_cdn_domain_develop, &EnvironmentConfig::develop_cdn_domain_audit}) {
-            if (const auto address = engine::Url::Parse((*entry).*home)) homes.push_back(*address);
-        }
-    }
-    return [homes](const std::string& text) {
+    return [packageServers = PackageServers()](const std::string& text) {
         const auto address = engine::Url::Parse(text);
         if (!address || !address->IsSecure() || HasDotDot(address->path)) return false;
-        return std::ranges::any_of(homes, [&](const auto& home) { return LiesBelow(*address, home); });
+        return std::ranges::any_of(packageServers,
+                                   [&](const auto& server) { return LiesBelow(*address, server); });
     };
 }
 

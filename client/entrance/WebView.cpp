@@ -23,19 +23,32 @@ bool HasOurPages(const std::string& host) {
     return false;
 }
 
+/// Returns whether the page at this address may have the cookies of the signed-in user.
+bool IsTrustedPage(const std::string& url) {
+    // Refuse addresses with a backslash. Browsers treat it as a slash, so they may contact another host than
+    // the one that Url::Parse() returns.
+    const bool hasBackslash = url.find('\\') != url.npos;
+    if (hasBackslash) return false;
+
+    const auto address = engine::Url::Parse(url);
+    return address && address->IsSecure() && HasOurPages(address->host);
+}
+
 }  // namespace
 
 std::string WebView::CookieFor(int32_t type, const std::string& url) {
     const MetaCore::GlobalData& data = MetaCore::GlobalData::Instance();
-    const auto& value = type == Token ? data.vr_token : data.vr_account_id;
-    if ((type != Token && type != AccountId) || value.value_or("").empty()) return "";
-    // Refuse addresses with a backslash. Browsers treat it as a slash, so they may contact another host than
-    // the one that Url::Parse() returns.
-    const auto address = engine::Url::Parse(url);
-    if (!address || !address->IsSecure() || url.find('\\') != url.npos || !HasOurPages(address->host))
-        return "";
-    // HttpOnly prevents scripts on the page from reading the token.
-    return type == Token ? "X-telvovr-auth-token=" + *value + "; HttpOnly" : "vr-account-id=" + *value;
+    const std::string token = data.vr_token.value_or("");
+    const std::string accountId = data.vr_account_id.value_or("");
+
+    std::string cookie;
+    if (type == Token && !token.empty()) {
+        // HttpOnly prevents scripts on the page from reading the token.
+        cookie = "X-telvovr-auth-token=" + token + "; HttpOnly";
+    } else if (type == AccountId && !accountId.empty()) {
+        cookie = "vr-account-id=" + accountId;
+    }
+    return !cookie.empty() && IsTrustedPage(url) ? cookie : "";
 }
 
 void WebView::SetWebViewCookie(int32_t type, const std::string& url, bool) {

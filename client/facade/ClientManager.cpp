@@ -52,18 +52,25 @@ void OnCoreEvent(const Record& event) {
     if (!event) return;
     // Create the NetworkSetting before scripts get this event: they may ask it for the space's players.
     if (event->type == Core::Message::CoreEventType::EnterSpace) NetworkSetting::Instance();
-    ClientManager::SendCoreEvent(event->type, event->data, true);
+    ClientManager::SendCoreEvent(event->type, event->data, /*global=*/true);
 }
 
 void OnInternalCoreEvent(const Record& event) {
     if (!event) return;
-    using Type = Core::Message::CoreEventType;
-    using Own = Internal::Message::CoreEventType;
-    const bool added = event->type == Type::PlayerAdd, left = event->type == Type::PlayerLeave;
-    if (!added && !left) return ClientManager::SendCoreEvent(event->type, event->data, false);
-    if (const auto player = event->data.GetShared<Core::NetworkPlayer>())
-        ClientManager::SendCoreEvent(ToString(added ? Own::PlayerAdd : Own::PlayerLeave),
-                                     std::make_shared<NetworkPlayer>(player), false);
+    using ClientType = Core::Message::CoreEventType;
+    const bool isArrival = event->type == ClientType::PlayerAdd;
+    const bool isDeparture = event->type == ClientType::PlayerLeave;
+    if (!isArrival && !isDeparture) {
+        ClientManager::SendCoreEvent(event->type, event->data, /*global=*/false);
+        return;
+    }
+
+    // Scripts get the facade's NetworkPlayer instead of the client's own.
+    const auto player = event->data.GetShared<Core::NetworkPlayer>();
+    if (!player) return;
+    using ScriptType = Internal::Message::CoreEventType;
+    const char* type = ToString(isArrival ? ScriptType::PlayerAdd : ScriptType::PlayerLeave);
+    ClientManager::SendCoreEvent(type, std::make_shared<NetworkPlayer>(player), /*global=*/false);
 }
 
 /// The next two functions return the handlers for the client's events. Each returns the same delegate every
@@ -77,33 +84,39 @@ const engine::Delegate<void(const Record&)>& InternalHandler() {
     return handler;
 }
 
+/// Argument of the message bus: the call takes effect now, not in the next frame.
+constexpr bool Immediately = true;
+
 }  // namespace
 
 void ClientManager::AddCompatibilityListener() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Core::Message::Type::CoreEvent, GlobalHandler(), true);
-    bus.Subscribe(Core::Message::Type::InternalCoreEvent, InternalHandler(), true);
+    bus.Subscribe(Core::Message::Type::CoreEvent, GlobalHandler(), Immediately);
+    bus.Subscribe(Core::Message::Type::InternalCoreEvent, InternalHandler(), Immediately);
 }
 
 void ClientManager::RemoveCompatibilityListener() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Unsubscribe(Core::Message::Type::CoreEvent, GlobalHandler(), true);
-    bus.Unsubscribe(Core::Message::Type::InternalCoreEvent, InternalHandler(), true);
+    bus.Unsubscribe(Core::Message::Type::CoreEvent, GlobalHandler(), Immediately);
+    bus.Unsubscribe(Core::Message::Type::InternalCoreEvent, InternalHandler(), Immediately);
 }
 
 void ClientManager::SendCoreEvent(const std::string& type, const engine::Payload& data, bool global) {
+    // All events use the same object.
     static const auto coreEvent = std::make_shared<CoreEvent>();
+    // Number of events that are being sent: more than one if a listener has sent another event.
     static int depth = 0;
+
     CoreEvent outer = std::exchange(*coreEvent, CoreEvent{type, data});
     ++depth;
-    engine::CatchAndLog(type, [&] {
-        engine::MessageBus::Get().Post(global ? ToString(Global::Message::Type::CoreEvent)
-                                              : ToString(Internal::Message::Type::InternalCoreEvent),
-                                       coreEvent);
-    });
-    // A listener may send another event, which overwrites `coreEvent`. After such a nested event, restore the
-    // outer one for its remaining listeners.
-    if (--depth > 0) *coreEvent = std::move(outer);
+    const char* topic = global ? ToString(Global::Message::Type::CoreEvent)
+                               : ToString(Internal::Message::Type::InternalCoreEvent);
+    engine::CatchAndLog(type, [&] { engine::MessageBus::Get().Post(topic, coreEvent); });
+    --depth;
+
+    // A nested event has overwritten `coreEvent`. Restore the outer event for its remaining listeners.
+    const bool isNested = depth > 0;
+    if (isNested) *coreEvent = std::move(outer);
 }
 
 }  // namespace Telvo::VR::Vask

@@ -20,6 +20,7 @@ void UICanvas::Close(engine::SceneObject* window) {
     engine::MessageBus::Get().Post(ToString(Topic::UIClose), engine::Ref<engine::SceneObject>(window));
 }
 
+/// Adds the client's own BaseUI, with the settings that the scene has given to this component.
 void VaskBaseUI::OnCreated() {
     using Zuzi::QEL::UI::Protocol::BaseUI;
     if (GetComponent<BaseUI>()) return;

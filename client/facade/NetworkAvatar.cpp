@@ -6,6 +6,8 @@
 namespace Telvo::VR::Vask {
 
 void NetworkAvatar::InitNewNetworkAvatar() {
+    // The twin is the client's own NetworkAvatar on the same scene object. It does the work, so pass on to it
+    // what scripts have set here.
     CoreAvatar& twin = *Owner().GetOrAddComponent<CoreAvatar>();
     newNetworkAvatar = &twin;
     SetNetworkObject(&twin);

@@ -8,47 +8,73 @@ namespace Telvo::VR::Vask {
 using engine::Quaternion;
 using engine::Vector3;
 
+namespace {
+
+/// Copies a script's hook to the twin. Null hooks are copied only the first time: later, other code may have
+/// set the twin's hook.
+template <typename Hook>
+void CopyHook(const Hook& from, Hook& to, bool isFirstLink) {
+    if (from || isFirstLink) to = from;
+}
+
+}  // namespace
+
+/// Connects this object to its twin, the client's own component on the same scene object. The twin talks to
+/// the server.
 void NetworkObject::InitNewNetworkObject() {
     CoreObject& twin = FindTwin();
-    const bool again = m_linked == &twin;
-    m_linked = &twin;
+    const bool isFirstLink = m_linkedTwin != &twin;
+    m_linkedTwin = &twin;
     SetNetworkObject(&twin);
 
+    FollowEvents(twin);
+    CopyHooks(twin, isFirstLink);
+    CopyIds(twin, isFirstLink);
+}
+
+/// Raises the twin's events here, too, and follows changes of its id and of `IsStatic`.
+void NetworkObject::FollowEvents(CoreObject& twin) {
+    const auto onVarPool = [this](const CoreObject::VarPoolRecord& pool, uint64_t time) {
+        OnReceiveVarPool.Raise(pool, time);
+    };
+    const auto onClientFunction = [this](const Defines::ClientFunctionList& functions) {
+        OnReceiveClientFunction.Raise(functions);
+    };
     m_subscriptions = {
-        twin.OnReceiveVarPool.Subscribe(
-            {this, [this](const CoreObject::VarPoolRecord& pool,
-                          uint64_t time) { OnReceiveVarPool.Raise(pool, time); }}),
-        twin.OnReceiveClientFunction.Subscribe({this,
-                                                [this](const Defines::ClientFunctionList& functions) {
-                                                    OnReceiveClientFunction.Raise(functions);
-                                                }}),
+        twin.OnReceiveVarPool.Subscribe({this, onVarPool}),
+        twin.OnReceiveClientFunction.Subscribe({this, onClientFunction}),
         twin.OnIDChanged.Subscribe({this, [this](uint64_t id) { Id = id; }}),
         twin.OnStaticChanged.Subscribe({this, [this](bool isStatic) { IsStatic = isStatic; }})};
+}
 
-    // If this isn't the first call, copy only the hooks that aren't null: other code may have set the others
-    // in `twin`.
-    const auto hand = [again](auto& to, const auto& hook) {
-        if (hook || !again) to = hook;
-    };
-    hand(twin.OnApplyTransform, OnApplyTransform);
-    hand(twin.OnApplyScale, OnApplyScale);
-    hand(twin.OnReceiveInteractionUpd, OnReceiveInteractionUpd);
-    hand(twin.OnReceiveIntimacyDoUpdSrc, OnReceiveIntimacyDoUpdSrc);
-    hand(twin.OnReceiveIntimacyDoUpdDst, OnReceiveIntimacyDoUpdDst);
-    hand(twin.OnTweenMoveCompleteCallback, OnTweenMoveCompleteCallback);
-    hand(twin.OnTweenUpdateCallback, OnTweenUpdateCallback);
+/// Copies the hooks that scripts have set here to the twin, which calls them.
+void NetworkObject::CopyHooks(CoreObject& twin, bool isFirstLink) const {
+    CopyHook(OnApplyTransform, twin.OnApplyTransform, isFirstLink);
+    CopyHook(OnApplyScale, twin.OnApplyScale, isFirstLink);
+    CopyHook(OnReceiveInteractionUpd, twin.OnReceiveInteractionUpd, isFirstLink);
+    CopyHook(OnReceiveIntimacyDoUpdSrc, twin.OnReceiveIntimacyDoUpdSrc, isFirstLink);
+    CopyHook(OnReceiveIntimacyDoUpdDst, twin.OnReceiveIntimacyDoUpdDst, isFirstLink);
+    CopyHook(OnTweenMoveCompleteCallback, twin.OnTweenMoveCompleteCallback, isFirstLink);
+    CopyHook(OnTweenUpdateCallback, twin.OnTweenUpdateCallback, isFirstLink);
+}
 
+/// Gives this object and its twin the same ids and flags.
+void NetworkObject::CopyIds(CoreObject& twin, bool isFirstLink) {
     // If a script adds this component to an object that already has an id from the server, copy the ids and
     // flags from `twin`.
-    if (!again && Id == 0 && twin.Id != 0) {
+    const bool onlyTwinHasId = Id == 0 && twin.Id != 0;
+    if (isFirstLink && onlyTwinHasId) {
         Id = twin.Id;
         StaticId = twin.StaticId;
         Inited = twin.Inited;
         IsStatic = twin.IsStatic;
     }
+
+    // Otherwise, copy them to the twin. Only the first call copies `Inited`, because the client may have
+    // changed it in the twin since then.
     twin.Id = Id;
     twin.StaticId = StaticId;
-    if (!again) twin.Inited = Inited;
+    if (isFirstLink) twin.Inited = Inited;
     twin.IsStatic = IsStatic;
 }
 

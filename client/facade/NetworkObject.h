@@ -92,7 +92,14 @@ protected:
     virtual CoreObject& FindTwin() { return *Owner().GetOrAddComponent<CoreObject>(); }
 
 private:
-    engine::Ref<CoreObject> newNetworkObject, m_linked;
+    /// The next three functions are the steps of InitNewNetworkObject(). `isFirstLink`: whether this is the
+    /// first call for this twin.
+    void FollowEvents(CoreObject& twin);
+    void CopyHooks(CoreObject& twin, bool isFirstLink) const;
+    void CopyIds(CoreObject& twin, bool isFirstLink);
+
+    /// `m_linkedTwin`: the twin to which InitNewNetworkObject() has connected this object.
+    engine::Ref<CoreObject> newNetworkObject, m_linkedTwin;
     /// Subscriptions to the events of Twin().
     std::array<engine::Subscription, 4> m_subscriptions;
 };

@@ -30,9 +30,11 @@ void NetworkPlayer::RegistPlayerEvent() {
          [this](bool isBound, const auto& vehicle) { OnBindStatusChanged(isBound, vehicle); }});
 }
 
+/// Returns a copy of the record for scripts.
 std::shared_ptr<VehicleBindInfo> NetworkPlayer::ToVehicleBindInfo(
     const std::shared_ptr<VehicleBindInfo>& info) {
     if (!info) return nullptr;
+    // The client keeps changing the original, so copy it together with the transform that it points to.
     const auto copy = std::make_shared<VehicleBindInfo>(*info);
     if (copy->RelativeTransInfo)
         copy->RelativeTransInfo = std::make_shared<TransformInfo>(*copy->RelativeTransInfo);

@@ -14,21 +14,52 @@ namespace {
 
 using CoreSetting = Zuzi::QEL::MetaCore::NetworkSetting;
 
+// Each networked object has two components: the scripts' NetworkObject, and the client's own CoreObject. When
+// the first is created, it adds the second. The client's own NetworkSetting, called `registry` here, collects
+// the CoreObjects of a scene in a pool.
+
 /// Adds `templates` to `table`, from which the client creates networked objects. Also adds the client's own
 /// NetworkObject to each template. Skips templates without the scripts' NetworkObject, and passes their names
-/// to `complain`.
+/// to `logMissing`.
 void Register(const std::vector<engine::Asset<engine::Template>>& templates,
-              Zuzi::QEL::MetaCore::NetworkObjectTable& table, void (*complain)(const std::string& name)) {
-    for (const auto& one : templates) {
-        if (!one) continue;
-        const auto object = one->Root().GetComponent<NetworkObject>();
+              Zuzi::QEL::MetaCore::NetworkObjectTable& table, void (*logMissing)(const std::string& name)) {
+    for (const engine::Asset<engine::Template>& source : templates) {
+        if (!source) continue;
+        const auto object = source->Root().GetComponent<NetworkObject>();
         if (!object) {
-            complain(one->Root().Name());
+            logMissing(source->Root().Name());
             continue;
         }
+        // This adds the client's own NetworkObject.
         object->InitNewNetworkObject();
-        table.ObjectPrefabsDict[{object->StaticId, CoreSetting::Instance()->NpcSkinId(object->Id)}] = one;
+        const auto skin = CoreSetting::Instance()->NpcSkinId(object->Id);
+        table.ObjectPrefabsDict[{object->StaticId, skin}] = source;
     }
+}
+
+/// Returns the inactive objects in the loaded scenes that have a static NetworkObject.
+std::vector<engine::Ref<engine::SceneObject>> FindInactiveObjects() {
+    std::vector<engine::Ref<engine::SceneObject>> inactive;
+    for (NetworkObject* object : engine::Scenes::Get().FindAll<NetworkObject>(/*withInactive=*/true)) {
+        if (object->IsStatic && !object->Owner().Active()) inactive.emplace_back(&object->Owner());
+    }
+    return inactive;
+}
+
+/// Activates a networked object for a moment, so that its NetworkObject::OnCreated() connects it to the
+/// client.
+void ConnectInactiveObject(const engine::Ref<engine::SceneObject>& object, CoreSetting& registry) {
+    // Whether `registry` has this object already, or will find it when it collects the scene's objects.
+    const bool isHandledByRegistry = object->GetComponent<NetworkObject::CoreObject>() || !registry.Inited;
+    object->SetActive(true);
+    // Scripts that have run meanwhile may have destroyed the object.
+    if (object) object->SetActive(false);
+
+    // SetActive(true) has added a CoreObject to this object. `registry` had collected the scene's CoreObjects
+    // before that, so add the new one to its pool here.
+    if (!object || isHandledByRegistry) return;
+    if (const auto twin = object->GetComponent<NetworkObject::CoreObject>())
+        registry.RecycleObject(twin.Get());
 }
 
 /// Returns the client's own `Registry` component, or adds one to `owner` if there is none. There must be only
@@ -61,20 +92,10 @@ void NetworkSetting::Init() {
         LoggerUtils::Log("NetworkSetting Init Warning. Fail to find NetworkObject in " + name + ".",
                          "NetworkSetting");
     });
-    std::vector<engine::Ref<engine::SceneObject>> hidden;
-    for (NetworkObject* object : engine::Scenes::Get().FindAll<NetworkObject>(true)) {
-        if (object->IsStatic && !object->Owner().Active()) hidden.emplace_back(&object->Owner());
-    }
-    for (const auto& object : hidden) {
-        if (!object) continue;
-        const bool isKnown = object->GetComponent<NetworkObject::CoreObject>() || !registry.Inited;
-        object->SetActive(true);
-        if (object) object->SetActive(false);
-        // SetActive(true) has added a CoreObject to this object. `registry` had collected the scene's
-        // CoreObjects before that, so add the new one to its pool here.
-        if (!object || isKnown) continue;
-        if (const auto twin = object->GetComponent<NetworkObject::CoreObject>())
-            registry.RecycleObject(twin.Get());
+
+    const std::vector<engine::Ref<engine::SceneObject>> inactive = FindInactiveObjects();
+    for (const engine::Ref<engine::SceneObject>& object : inactive) {
+        if (object) ConnectInactiveObject(object, registry);
     }
     Inited = true;
 }

@@ -8,13 +8,20 @@ using engine::Vector3;
 
 NetworkAvatar* PlayerJoystickController::NetAvatar() const {
     const auto avatar = impl ? impl->NetAvatar() : nullptr;
-    return avatar ? avatar->Owner().GetComponentBelow<NetworkAvatar>(true).Get() : nullptr;
+    if (!avatar) return nullptr;
+    return avatar->Owner().GetComponentBelow<NetworkAvatar>(/*withInactive=*/true).Get();
 }
 
 void PlayerJoystickController::SetNetAvatar(NetworkAvatar* value) {
-    if (impl)
-        impl->SetNetAvatar(value ? value->Owner().GetComponentBelow<NetworkAvatar::CoreAvatar>(true).Get()
-                                 : nullptr);
+    if (!impl) return;
+    if (!value) {
+        impl->SetNetAvatar(nullptr);
+        return;
+    }
+
+    // `impl` needs the client's own component of the same avatar.
+    const auto avatar = value->Owner().GetComponentBelow<NetworkAvatar::CoreAvatar>(/*withInactive=*/true);
+    impl->SetNetAvatar(avatar.Get());
 }
 
 void PlayerJoystickController::SetPlayerTrans(engine::Transform* value) {
@@ -46,8 +53,17 @@ void PlayerJoystickController::SetPlayerMoveAndRotateState(bool moveState, bool 
 
 void PlayerThirdCamera::OnFrame() {
     if (!impl) return;
-    if (_rotationX != rotationX) impl->rotationX = rotationX = _rotationX;
-    if (_rotationY != rotationY) impl->rotationY = rotationY = _rotationY;
+
+    // Scripts set `_rotationX` and `_rotationY`. Pass on only new values: otherwise the user couldn't turn
+    // the camera.
+    if (_rotationX != m_lastPitch) {
+        m_lastPitch = _rotationX;
+        impl->rotationX = m_lastPitch;
+    }
+    if (_rotationY != m_lastYaw) {
+        m_lastYaw = _rotationY;
+        impl->rotationY = m_lastYaw;
+    }
 }
 
 float PlayerThirdCamera::MIN_PLAYERTHIRDCAMERA_DISTANCE() const {

@@ -95,7 +95,7 @@ public:
 private:
     engine::Ref<Core> impl;
     /// Values of `_rotationX` and `_rotationY` that were last passed to the camera.
-    float rotationX = 0, rotationY = 0;
+    float m_lastPitch = 0, m_lastYaw = 0;
 };
 
 /// Places the local player, and chooses the input devices that move it.

@@ -15,16 +15,24 @@ namespace Telvo::VR::Vask {
 template <typename Core>
 class Forwarder : public engine::Component {
 protected:
+    /// Calls `method`, a member function of `Core`, and returns its result.
     template <typename Method, typename... Args>
     static auto QueryCore(Method method, const Args&... args) {
         using Answer = std::remove_cvref_t<decltype((std::declval<Core&>().*method)(args...))>;
-        return Core::IsInstanceValid() && Core::Instance() ? Answer((*Core::Instance().*method)(args...))
-                                                           : Answer();
+        if (!HasCore()) return Answer();
+        Core& core = *Core::Instance();
+        return Answer((core.*method)(args...));
     }
+    /// Calls `method`, a member function of `Core`.
     template <typename Method, typename... Args>
     static void CallCore(Method method, const Args&... args) {
-        if (Core::IsInstanceValid() && Core::Instance()) (*Core::Instance().*method)(args...);
+        if (!HasCore()) return;
+        Core& core = *Core::Instance();
+        (core.*method)(args...);
     }
+
+private:
+    static bool HasCore() { return Core::IsInstanceValid() && Core::Instance(); }
 };
 
 /// Controls voice chat and calls, for scene scripts. See the client's own RtcClient.

@@ -48,6 +48,7 @@ void RegisterFrameworkTypes() {
     engine::ComponentType::Register<Native::DeviceInterface>();
     engine::ComponentType::Register<Global::XRBehaviourOrbix>();
     engine::ComponentType::Register<Internal::InternalXRBehaviourOrbix>();
+
     // Add an asset kind for render pipeline settings, so that a space's package can contain settings for its
     // scenes.
     engine::AssetKinds::Register<engine::PipelineSettings>(

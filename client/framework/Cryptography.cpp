@@ -8,19 +8,27 @@ namespace Telvo::VR::Cryptography {
 
 namespace {
 
+/// Error text for keys that have neither 1024 nor 2048 bits.
 constexpr const char* WrongSize = "pem file content is incorrect, Only support the key size is 1024 or 2048";
 
-/// Removes the header and footer lines from a PEM text and decodes the rest. `forms`: the names that these
+/// Removes the header and footer lines from a PEM text and decodes the rest. `labels`: the names that these
 /// lines may contain, such as "PUBLIC KEY".
-std::string DecodePem(std::string text, std::initializer_list<const char*> forms) {
-    for (const char* form : forms) {
-        for (const char* edge : {"BEGIN", "END"}) {
-            text = engine::ReplaceAll(text, engine::Format("-----{0} {1}-----", edge, form), "");
+std::string DecodePem(std::string text, std::initializer_list<const char*> labels) {
+    for (const char* label : labels) {
+        for (const char* boundary : {"BEGIN", "END"}) {
+            const std::string line = engine::Format("-----{0} {1}-----", boundary, label);
+            text = engine::ReplaceAll(text, line, "");
         }
     }
     return engine::FromBase64(text);
 }
 
+/// Returns the key for DES, which consists of the first 8 characters of `key`.
+std::string ShortenDesKey(const std::string& key) {
+    return engine::ToUtf8(engine::ToUtf16(key).substr(0, 8));
+}
+
+/// Returns the result of `work`. If it throws, logs `complaint` with the error and returns an empty text.
 template <typename Work>
 std::string EmptyOnError(const char* complaint, Work&& work) {
     try {
@@ -37,14 +45,13 @@ std::string MD5::Sum(const std::string& input) { return engine::ToUpper(engine::
 
 std::string DESHelper::EncryptData(const std::string& plainText, const std::string& key,
                                    const std::string& iv) {
-    const std::string first = engine::ToUtf8(engine::ToUtf16(key).substr(0, 8));
-    return engine::ToBase64(engine::EncryptDesCbc(plainText, first, iv));
+    return engine::ToBase64(engine::EncryptDesCbc(plainText, ShortenDesKey(key), iv));
 }
 
 std::string DESHelper::DecryptData(const std::string& b64EncryptedData, const std::string& key,
                                    const std::string& iv) {
-    const std::string first = engine::ToUtf8(engine::ToUtf16(key).substr(0, 8));
-    return engine::DecryptDesCbc(engine::FromBase64(b64EncryptedData), first, iv);
+    const std::string desKey = ShortenDesKey(key);
+    return engine::DecryptDesCbc(engine::FromBase64(b64EncryptedData), desKey, iv);
 }
 
 std::string RSAHelper::Encript(const std::string& value, const std::string& pemPublicKey) {
@@ -63,8 +70,8 @@ engine::RsaKey RSAHelper::ConvertFromPemPublicKey(const std::string& pemFileCone
     const std::string bytes = DecodePem(pemFileConent, {"PUBLIC KEY", "RSA PUBLIC KEY"});
     // Accept only three formats, which differ in their length: "RSA PUBLIC KEY" with 1024 bits (140 bytes),
     // and "PUBLIC KEY" with 1024 bits (162 bytes) or 2048 bits (294 bytes).
-    const bool known = bytes.size() == 140 || bytes.size() == 162 || bytes.size() == 294;
-    const engine::RsaKey key = known ? engine::ReadRsaPublicKey(bytes) : nullptr;
+    const bool hasKnownSize = bytes.size() == 140 || bytes.size() == 162 || bytes.size() == 294;
+    const engine::RsaKey key = hasKnownSize ? engine::ReadRsaPublicKey(bytes) : nullptr;
     if (!key) throw engine::InvalidArgumentError(WrongSize);
     return key;
 }
@@ -72,12 +79,13 @@ engine::RsaKey RSAHelper::ConvertFromPemPublicKey(const std::string& pemFileCone
 engine::RsaKey RSAHelper::ConvertFromPemPrivateKey(const std::string& pemFileConent) {
     if (pemFileConent.empty())
         throw engine::ArgumentMissingError("pemFileConent", "This arg cann't be empty.");
-    const engine::RsaKey key =
-        engine::ReadRsaPrivateKey(DecodePem(pemFileConent, {"RSA PRIVATE KEY", "PRIVATE KEY"}));
+    const std::string bytes = DecodePem(pemFileConent, {"RSA PRIVATE KEY", "PRIVATE KEY"});
+    const engine::RsaKey key = engine::ReadRsaPrivateKey(bytes);
+
     // Check the size of the key itself, not the length of its encoding. The encoding omits leading zeros, so
     // keys of the same size can differ in length.
-    const size_t size = engine::RsaSize(key);
-    if (size != 128 && size != 256) throw engine::InvalidArgumentError(WrongSize);
+    const size_t bits = engine::RsaSize(key) * 8;
+    if (bits != 1024 && bits != 2048) throw engine::InvalidArgumentError(WrongSize);
     return key;
 }
 

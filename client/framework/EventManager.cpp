@@ -4,32 +4,35 @@
 
 namespace Telvo::APPFramework::Core {
 
-void CoreEventManager::AddListener(const std::string& rMessageType, const Protocol::MessageHandler& rHandler,
-                                   bool rImmediate) {
-    auto& handlers = handlerMap[rMessageType];
-    if (std::find(handlers.begin(), handlers.end(), rHandler) == handlers.end()) handlers.push_back(rHandler);
-    engine::MessageBus::Get().Subscribe(rMessageType, rHandler, rImmediate);
+void CoreEventManager::AddListener(const std::string& topic, const Protocol::MessageHandler& handler,
+                                   bool immediate) {
+    // Remember the handler, so that ClearAllMessage() can remove it.
+    auto& handlers = handlerMap[topic];
+    const bool isKnown = std::find(handlers.begin(), handlers.end(), handler) != handlers.end();
+    if (!isKnown) handlers.push_back(handler);
+
+    engine::MessageBus::Get().Subscribe(topic, handler, immediate);
 }
 
-void CoreEventManager::RemoveListener(const std::string& rMessageType,
-                                      const Protocol::MessageHandler& rHandler, bool rImmediate) {
-    if (auto* handlers = handlerMap.Find(rMessageType)) std::erase(*handlers, rHandler);
-    engine::MessageBus::Get().Unsubscribe(rMessageType, rHandler, rImmediate);
+void CoreEventManager::RemoveListener(const std::string& topic, const Protocol::MessageHandler& handler,
+                                      bool immediate) {
+    if (auto* handlers = handlerMap.Find(topic)) std::erase(*handlers, handler);
+
+    engine::MessageBus::Get().Unsubscribe(topic, handler, immediate);
 }
 
-void CoreEventManager::SendMessage(const std::string& rType, float rDelay) {
-    engine::MessageBus::Get().Post(rType, {}, rDelay);
+void CoreEventManager::SendMessage(const std::string& topic, float delay) {
+    engine::MessageBus::Get().Post(topic, {}, delay);
 }
 
-void CoreEventManager::SendMessageData(const std::string& rType, const engine::Payload& rData, float rDelay) {
-    engine::MessageBus::Get().Post(rType, rData, rDelay);
+void CoreEventManager::SendMessageData(const std::string& topic, const engine::Payload& data, float delay) {
+    engine::MessageBus::Get().Post(topic, data, delay);
 }
 
-void CoreEventManager::ClearAllMessage(bool rImmediate) {
-    const auto all = std::exchange(handlerMap, {});
-    for (const auto& [topic, handlers] : all) {
-        for (const auto& handler : handlers)
-            engine::MessageBus::Get().Unsubscribe(topic, handler, rImmediate);
+void CoreEventManager::ClearAllMessage(bool immediate) {
+    const auto handlersByTopic = std::exchange(handlerMap, {});
+    for (const auto& [topic, handlers] : handlersByTopic) {
+        for (const auto& handler : handlers) engine::MessageBus::Get().Unsubscribe(topic, handler, immediate);
     }
 }
 

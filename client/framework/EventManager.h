@@ -18,22 +18,19 @@ class IEventManager : public IService {
 public:
     static Core::ServiceReferenceAttribute Reference() { return {"Event", "Manager"}; }
 
-    /// The next four functions take effect at the next MessageBus::Update(), or immediately if `rImmediate`
+    /// The next four functions take effect at the next MessageBus::Update(), or immediately if `immediate`
     /// is true.
-    virtual void AddListener(const std::string& rMessageType, const MessageHandler& rHandler) = 0;
-    virtual void AddListener(const std::string& rMessageType, const MessageHandler& rHandler,
-                             bool rImmediate) = 0;
-    virtual void RemoveListener(const std::string& rMessageType, const MessageHandler& rHandler) = 0;
-    virtual void RemoveListener(const std::string& rMessageType, const MessageHandler& rHandler,
-                                bool rImmediate) = 0;
+    virtual void AddListener(const std::string& topic, const MessageHandler& handler) = 0;
+    virtual void AddListener(const std::string& topic, const MessageHandler& handler, bool immediate) = 0;
+    virtual void RemoveListener(const std::string& topic, const MessageHandler& handler) = 0;
+    virtual void RemoveListener(const std::string& topic, const MessageHandler& handler, bool immediate) = 0;
     /// The next two functions send a message to all of its handlers on the message bus, even if they weren't
-    /// added through this manager. `rDelay` is in seconds; if it's 0, the handlers run before the function
+    /// added through this manager. `delay` is in seconds; if it's 0, the handlers run before the function
     /// returns.
-    virtual void SendMessage(const std::string& rType, float rDelay = 0) = 0;
-    virtual void SendMessageData(const std::string& rType, const engine::Payload& rData,
-                                 float rDelay = 0) = 0;
+    virtual void SendMessage(const std::string& topic, float delay = 0) = 0;
+    virtual void SendMessageData(const std::string& topic, const engine::Payload& data, float delay = 0) = 0;
     /// Removes the handlers that were added through this manager, but no others.
-    virtual void ClearAllMessage(bool rImmediate) = 0;
+    virtual void ClearAllMessage(bool immediate) = 0;
 };
 
 class IInternalEventManager : public IEventManager {
@@ -49,13 +46,11 @@ namespace Core {
 /// which handlers were added.
 class CoreEventManager {
 public:
-    void AddListener(const std::string& rMessageType, const Protocol::MessageHandler& rHandler,
-                     bool rImmediate);
-    void RemoveListener(const std::string& rMessageType, const Protocol::MessageHandler& rHandler,
-                        bool rImmediate);
-    void SendMessage(const std::string& rType, float rDelay);
-    void SendMessageData(const std::string& rType, const engine::Payload& rData, float rDelay);
-    void ClearAllMessage(bool rImmediate);
+    void AddListener(const std::string& topic, const Protocol::MessageHandler& handler, bool immediate);
+    void RemoveListener(const std::string& topic, const Protocol::MessageHandler& handler, bool immediate);
+    void SendMessage(const std::string& topic, float delay);
+    void SendMessageData(const std::string& topic, const engine::Payload& data, float delay);
+    void ClearAllMessage(bool immediate);
 
 private:
     engine::OrderedMap<std::string, std::vector<Protocol::MessageHandler>> handlerMap;
@@ -70,27 +65,27 @@ namespace Impl {
 template <typename Interface>
 class EventManagerOf : public Interface {
 public:
-    void AddListener(const std::string& rMessageType, const Protocol::MessageHandler& rHandler) override {
-        eventManager.AddListener(rMessageType, rHandler, false);
+    void AddListener(const std::string& topic, const Protocol::MessageHandler& handler) override {
+        eventManager.AddListener(topic, handler, /*immediate=*/false);
     }
-    void AddListener(const std::string& rMessageType, const Protocol::MessageHandler& rHandler,
-                     bool rImmediate) override {
-        eventManager.AddListener(rMessageType, rHandler, rImmediate);
+    void AddListener(const std::string& topic, const Protocol::MessageHandler& handler,
+                     bool immediate) override {
+        eventManager.AddListener(topic, handler, immediate);
     }
-    void RemoveListener(const std::string& rMessageType, const Protocol::MessageHandler& rHandler) override {
-        eventManager.RemoveListener(rMessageType, rHandler, false);
+    void RemoveListener(const std::string& topic, const Protocol::MessageHandler& handler) override {
+        eventManager.RemoveListener(topic, handler, /*immediate=*/false);
     }
-    void RemoveListener(const std::string& rMessageType, const Protocol::MessageHandler& rHandler,
-                        bool rImmediate) override {
-        eventManager.RemoveListener(rMessageType, rHandler, rImmediate);
+    void RemoveListener(const std::string& topic, const Protocol::MessageHandler& handler,
+                        bool immediate) override {
+        eventManager.RemoveListener(topic, handler, immediate);
     }
-    void SendMessage(const std::string& rType, float rDelay = 0) override {
-        eventManager.SendMessage(rType, rDelay);
+    void SendMessage(const std::string& topic, float delay = 0) override {
+        eventManager.SendMessage(topic, delay);
     }
-    void SendMessageData(const std::string& rType, const engine::Payload& rData, float rDelay = 0) override {
-        eventManager.SendMessageData(rType, rData, rDelay);
+    void SendMessageData(const std::string& topic, const engine::Payload& data, float delay = 0) override {
+        eventManager.SendMessageData(topic, data, delay);
     }
-    void ClearAllMessage(bool rImmediate) override { eventManager.ClearAllMessage(rImmediate); }
+    void ClearAllMessage(bool immediate) override { eventManager.ClearAllMessage(immediate); }
 
 private:
     Core::CoreEventManager eventManager;

@@ -11,15 +11,20 @@ namespace Telvo::APPFramework::Utility {
 
 namespace {
 
+/// Returns the file's MD5 as lower-case hexadecimal digits, and logs it. Throws a FileError if the file can't
+/// be read.
 std::string HashFile(const std::string& path) {
     errno = 0;
     std::ifstream file(path, std::ios::binary);
     engine::Hasher hasher(engine::Hasher::Kind::Md5);
     char piece[65536];
+    // The last piece is usually shorter than the buffer: read() then fails, but gcount() isn't 0.
     while (file.read(piece, sizeof piece) || file.gcount() > 0) {
         hasher.Add({piece, static_cast<size_t>(file.gcount())});
     }
+    // If reading has stopped before the end, or the file couldn't be opened, `errno` tells the reason.
     if (!file.eof()) throw engine::FileError::FromErrno(errno, path);
+
     const std::string digits = engine::ToHex(hasher.Finish());
     LoggerUtils::Log(digits);
     return digits;
@@ -35,9 +40,9 @@ std::string FileUtils::GetFileMD5(const std::string& filePath) {
     }
 }
 
-bool FileUtils::CheckFileMD5(const std::string& filePath, const std::string& originMd5) {
+bool FileUtils::CheckFileMD5(const std::string& filePath, const std::string& expectedMd5) {
     try {
-        return HashFile(filePath) == originMd5;
+        return HashFile(filePath) == expectedMd5;
     } catch (const std::exception& error) {
         LoggerUtils::LogError(std::string("GetMD5HashFromFile() fail,error:") + error.what());
         return false;
@@ -46,8 +51,8 @@ bool FileUtils::CheckFileMD5(const std::string& filePath, const std::string& ori
 
 bool FileUtils::IsDiskFull(const std::exception* ex) {
     const auto* error = dynamic_cast<const engine::FileError*>(ex);
-    return error && (error->Code() == engine::FileError::DiskFull ||
-                     error->Code() == engine::FileError::HandleDiskFull);
+    if (!error) return false;
+    return error->Code() == engine::FileError::DiskFull || error->Code() == engine::FileError::HandleDiskFull;
 }
 
 }  // namespace Telvo::APPFramework::Utility

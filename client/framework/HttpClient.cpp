@@ -10,52 +10,62 @@ namespace {
 /// Percent-encodes characters that an address can't contain. Keeps "%", "&" and "=", because callers may pass
 /// encoded text.
 std::string EscapeForbidden(const std::string& text) {
-    return engine::PercentEncode(text, [](unsigned char c) { return c > ' ' && c < 0x7F && c != '#'; });
+    const auto isAllowed = [](unsigned char c) { return c > ' ' && c < 0x7F && c != '#'; };
+    return engine::PercentEncode(text, isAllowed);
 }
 
-std::string Query(const HttpClient::Params& params) {
+/// Returns the part of an address that contains the parameters, such as "?page=2&size=10".
+std::string BuildQuery(const HttpClient::Params& params) {
     std::string query;
     for (const auto& [key, value] : params) {
         if (key.empty()) continue;
-        query += engine::Format("{0}{1}={2}", query.empty() ? "?" : "&", EscapeForbidden(key),
-                                EscapeForbidden(value));
+        const char* separator = query.empty() ? "?" : "&";
+        query += engine::Format("{0}{1}={2}", separator, EscapeForbidden(key), EscapeForbidden(value));
     }
     return query;
 }
 
-engine::Task<> Run(engine::HttpCall call, HttpClient::HttpCallBack onReturn,
-                   HttpClient::HttpCallBack onError) {
+/// Sends a request, and calls `onReturn` with the response's text or `onError` with the error.
+engine::Task<> RunRequest(engine::HttpCall call, HttpClient::HttpCallBack onReturn,
+                          HttpClient::HttpCallBack onError) {
     auto request = engine::HttpRequest::Send(std::move(call));
     co_await request;
     const engine::HttpAnswer answer = request->Answer();
+    // Release the request before a callback runs.
     request.reset();
-    const HttpClient::HttpCallBack& callback = answer.Succeeded() ? onReturn : onError;
-    if (callback) callback(answer.Succeeded() ? answer.body : answer.error);
+
+    if (answer.Succeeded()) {
+        if (onReturn) onReturn(answer.body);
+    } else {
+        if (onError) onError(answer.error);
+    }
 }
 
-void Start(const std::string& url, engine::HttpCall call, int timeout, HttpClient::HttpCallBack onReturn,
-           HttpClient::HttpCallBack onError) {
+/// Starts a request as a task on the HttpClient. `url` is the address without parameters. `timeout` is in
+/// seconds; 0 or less means no timeout.
+void StartRequest(const std::string& url, engine::HttpCall call, int timeout,
+                  HttpClient::HttpCallBack onReturn, HttpClient::HttpCallBack onError) {
     if (url.empty()) {
         if (onError) onError(HttpClient::URLNULLERRORMESSAGE);
         return;
     }
     if (timeout > 0) call.timeout = std::chrono::seconds(timeout);
-    HttpClient::Instance()->StartTask(Run(std::move(call), std::move(onReturn), std::move(onError)));
+    HttpClient::Instance()->StartTask(RunRequest(std::move(call), std::move(onReturn), std::move(onError)));
 }
 
 }  // namespace
 
-void HttpClient::Get(const std::string& Url, const Params& Param, HttpCallBack OnReturn, HttpCallBack OnError,
-                     int Timeout) {
-    Start(Url, {.url = Url + Query(Param)}, Timeout, std::move(OnReturn), std::move(OnError));
+void HttpClient::Get(const std::string& url, const Params& params, HttpCallBack onReturn,
+                     HttpCallBack onError, int timeout) {
+    engine::HttpCall call{.url = url + BuildQuery(params)};
+    StartRequest(url, std::move(call), timeout, std::move(onReturn), std::move(onError));
 }
 
-void HttpClient::Post(const std::string& Url, const std::string& JsonParam, HttpCallBack OnReturn,
-                      HttpCallBack OnError, int Timeout) {
-    Start(
-        Url,
-        {.method = "POST", .url = Url, .headers = {{"Content-Type", "application/json"}}, .body = JsonParam},
-        Timeout, std::move(OnReturn), std::move(OnError));
+void HttpClient::Post(const std::string& url, const std::string& json, HttpCallBack onReturn,
+                      HttpCallBack onError, int timeout) {
+    engine::HttpCall call{
+        .method = "POST", .url = url, .headers = {{"Content-Type", "application/json"}}, .body = json};
+    StartRequest(url, std::move(call), timeout, std::move(onReturn), std::move(onError));
 }
 
 }  // namespace Telvo::VR

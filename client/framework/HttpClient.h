@@ -17,13 +17,13 @@ public:
 
     static constexpr const char* URLNULLERRORMESSAGE = "Url is Null";
 
-    /// Sends a GET request. `Param` becomes the query: characters that an address can't contain are
-    /// percent-encoded, but "%", "&" and "=" stay as they are. `Timeout` is in seconds; 0 or less means no
+    /// Sends a GET request. `params` becomes the query: characters that an address can't contain are
+    /// percent-encoded, but "%", "&" and "=" stay as they are. `timeout` is in seconds; 0 or less means no
     /// timeout.
-    static void Get(const std::string& Url, const Params& Param, HttpCallBack OnReturn,
-                    HttpCallBack OnError = nullptr, int Timeout = 0);
-    static void Post(const std::string& Url, const std::string& JsonParam, HttpCallBack OnReturn,
-                     HttpCallBack OnError = nullptr, int Timeout = 0);
+    static void Get(const std::string& url, const Params& params, HttpCallBack onReturn,
+                    HttpCallBack onError = nullptr, int timeout = 0);
+    static void Post(const std::string& url, const std::string& json, HttpCallBack onReturn,
+                     HttpCallBack onError = nullptr, int timeout = 0);
 };
 
 }  // namespace Telvo::VR

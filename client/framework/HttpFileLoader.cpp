@@ -29,14 +29,17 @@ public:
         Open(std::ios::app);
     }
     uint64_t Size() const { return m_size; }
-    void Restart() {
+    /// Deletes the file's contents, so that the download starts from the beginning.
+    void Truncate() {
         m_file.close();
         m_size = 0;
         Open(std::ios::trunc);
     }
     void Append(const char* bytes, size_t count) {
         errno = 0;
-        if (!m_file.write(bytes, static_cast<std::streamsize>(count)).flush()) ThrowFileError();
+        m_file.write(bytes, static_cast<std::streamsize>(count));
+        m_file.flush();
+        if (!m_file) ThrowFileError();
         m_size += count;
     }
 
@@ -59,108 +62,157 @@ std::string ThreadId() {
     return text.str();
 }
 
-void LogThreadId(int step) {
-    LoggerUtils::Log(engine::Format("Hello I am HttpFileLoader{0}. My Thread ID is :{1}", step, ThreadId()));
+/// Steps of a download, with their numbers in the log.
+enum class LogStep { BeforeStart = 1, AfterStart = 2, OnDownloadThread = 3 };
+
+/// Logs which thread runs a step.
+void LogThreadId(LogStep step) {
+    const int number = static_cast<int>(step);
+    LoggerUtils::Log(
+        engine::Format("Hello I am HttpFileLoader{0}. My Thread ID is :{1}", number, ThreadId()));
 }
 
 /// Returns the mutex for a file. Each download keeps the mutex locked while it runs, because a cancelled
 /// download of the same file may still be writing. Main thread only.
 std::shared_ptr<std::mutex> GetFileMutex(const std::string& path) {
-    static std::map<std::string, std::weak_ptr<std::mutex>> locks;
-    std::shared_ptr<std::mutex> lock = locks[path].lock();
-    if (!lock) locks[path] = lock = std::make_shared<std::mutex>();
-    return lock;
+    static std::map<std::string, std::weak_ptr<std::mutex>> mutexes;
+    std::shared_ptr<std::mutex> mutex = mutexes[path].lock();
+    if (!mutex) {
+        mutex = std::make_shared<std::mutex>();
+        mutexes[path] = mutex;
+    }
+    return mutex;
 }
 
-/// Downloads the file on the calling thread. `report` gets the progress, or -1 if there is none to report,
-/// and returns false if the download was cancelled.
-void Download(const engine::HttpCall& call, const std::string& path,
-              const std::function<bool(float)>& report) {
-    if (!report(-1)) return;
-    const std::chrono::milliseconds patience(HttpFileLoader::TIME_OUT);
-    Target target(path);
-    engine::HttpCall rest = call;
-    if (target.Size() > 0) {
-        engine::HttpStream whole(patience);
-        whole.Open(call);
-        if (whole.Length() && target.Size() >= *whole.Length()) return;
-        rest.SetRange(target.Size());
-    }
-    engine::HttpStream stream(patience);
-    stream.Open(rest);
-    // Start the file again if the server sends all of it (offset 0), although only the missing part was
-    // requested.
+/// Returns whether `target` has at least as many bytes as the file on the server.
+bool HasWholeFile(const Target& target, const engine::HttpCall& call, std::chrono::milliseconds timeout) {
+    // Only the size is needed, so the response's body isn't read.
+    engine::HttpStream stream(timeout);
+    stream.Open(call);
+    return stream.Length() && target.Size() >= *stream.Length();
+}
+
+/// Requests the part of the file that `target` doesn't have yet. If the server sends the whole file instead,
+/// empties `target`.
+void RequestRest(engine::HttpStream& stream, engine::HttpCall call, Target& target) {
+    if (target.Size() > 0) call.SetRange(target.Size());
+    stream.Open(std::move(call));
     if (stream.Offset() == 0)
-        target.Restart();
+        target.Truncate();
     else if (stream.Offset() != target.Size())
         throw engine::NetworkError("The response begins at the wrong byte");
+}
+
+/// Downloads the file on the calling thread. Returns early if `isCancelled` returns true. `onProgress` gets
+/// the progress, from 0 to 1.
+void Download(const engine::HttpCall& call, const std::string& path, const std::function<bool()>& isCancelled,
+              const std::function<void(float)>& onProgress) {
+    if (isCancelled()) return;
+    const std::chrono::milliseconds timeout(HttpFileLoader::TIME_OUT);
+    Target target(path);
+
+    // An earlier download may have left a part of the file, or all of it.
+    if (target.Size() > 0 && HasWholeFile(target, call, timeout)) return;
+    engine::HttpStream stream(timeout);
+    RequestRest(stream, call, target);
+
     const double total = static_cast<double>(target.Size() + stream.Length().value_or(0));
     char piece[PieceSize];
     while (const size_t count = stream.Read(piece, sizeof piece)) {
-        if (!report(-1)) return;
+        if (isCancelled()) return;
         target.Append(piece, count);
-        if (total > 0) report(static_cast<float>(static_cast<double>(target.Size()) / total));
+        if (total > 0) onProgress(static_cast<float>(static_cast<double>(target.Size()) / total));
     }
 }
 
 }  // namespace
+
+/// Connects the thread of one download with the loader. Events that arrive after the download was cancelled
+/// are dropped.
+class HttpFileLoader::Connection {
+public:
+    Connection(std::weak_ptr<HttpFileLoader> loader, std::shared_ptr<std::atomic<bool>> cancelled)
+        : m_loader(std::move(loader)), m_cancelled(std::move(cancelled)) {}
+
+    bool IsCancelled() const { return m_loader.expired() || *m_cancelled; }
+    /// Calls `event` with the loader, on the main thread.
+    template <typename Event>
+    void Send(Event event) const {
+        VR::Loom::QueueOnMainThread([loader = m_loader, cancelled = m_cancelled, event] {
+            const auto receiver = loader.lock();
+            const bool isWanted = receiver && !receiver->m_isDone && !*cancelled;
+            // A caller may have cancelled the download by setting `m_isDone`, which the download's thread
+            // doesn't see. So set the flag that it checks.
+            if (isWanted)
+                event(*receiver);
+            else
+                *cancelled = true;
+        });
+    }
+
+private:
+    std::weak_ptr<HttpFileLoader> m_loader;
+    std::shared_ptr<std::atomic<bool>> m_cancelled;
+};
 
 HttpFileLoader::HttpFileLoader(std::string fileUrl, std::string storePath, Headers headers)
     : m_FileUrl(std::move(fileUrl)), m_StorePath(std::move(storePath)), m_Headers(std::move(headers)) {}
 
 std::shared_ptr<HttpFileLoader> HttpFileLoader::Create(std::string fileUrl, std::string storePath,
                                                        Headers headers) {
-    // Create the Loom component if it doesn't exist yet. This is only a side effect: the download itself
-    // doesn't need the component.
+    // Create the Loom component if it doesn't exist yet. The callbacks are queued for the main thread through
+    // Loom, although that also works without the component.
     VR::Loom::Current();
     if (fileUrl.empty()) throw engine::ArgumentMissingError("fileUrl");
     if (storePath.empty()) throw engine::ArgumentMissingError("storePath");
     const std::shared_ptr<HttpFileLoader> loader(
         new HttpFileLoader(std::move(fileUrl), std::move(storePath), std::move(headers)));
-    const bool traces = loader->m_Headers.Empty();
-    if (traces) LogThreadId(1);
+
+    // Only downloads without headers log these two steps.
+    const bool logsStart = loader->m_Headers.Empty();
+    if (logsStart) LogThreadId(LogStep::BeforeStart);
     loader->StartDownload();
-    if (traces) LogThreadId(2);
+    if (logsStart) LogThreadId(LogStep::AfterStart);
     return loader;
 }
 
 void HttpFileLoader::StartDownload() {
     engine::HttpCall call{.url = m_FileUrl, .secureOnly = true};
     for (const auto& [name, value] : m_Headers) call.headers.Set(name, value);
+
     // Cancel the previous download, which may still be running. A caller may have stopped it by setting
     // `m_isDone`, but Retry() has reset `m_isDone`, maybe before the thread noticed it.
     if (m_cancelled) *m_cancelled = true;
     m_cancelled = std::make_shared<std::atomic<bool>>(false);
-    std::thread([call, path = m_StorePath, self = weak_from_this(), unwanted = m_cancelled,
-                 file = GetFileMutex(m_StorePath)] {
-        const std::lock_guard lock(*file);
-        LogThreadId(3);
-        const auto tell = [&](auto message) {
-            VR::Loom::QueueOnMainThread([self, unwanted, message] {
-                const auto loader = self.lock();
-                if (loader && !loader->m_isDone && !*unwanted)
-                    message(*loader);
-                else
-                    *unwanted = true;
-            });
-        };
-        std::string error;
-        try {
-            Download(call, path, [&](float done) {
-                if (done >= 0) tell([done](HttpFileLoader& loader) { loader.OnProgress(done); });
-                return !self.expired() && !*unwanted;
-            });
-        } catch (const std::exception& failure) {
-            error = failure.what();
-            LoggerUtils::LogError(error);
-        }
-        tell([error](HttpFileLoader& loader) { loader.OnEnded(error); });
+
+    const Connection connection(weak_from_this(), m_cancelled);
+    std::thread([call, path = m_StorePath, connection, fileMutex = GetFileMutex(m_StorePath)] {
+        const std::lock_guard lock(*fileMutex);
+        LogThreadId(LogStep::OnDownloadThread);
+        RunDownload(call, path, connection);
     }).detach();
 }
 
-void HttpFileLoader::OnProgress(float done) {
-    process = done;
-    if (m_Process) m_Process(process);
+void HttpFileLoader::RunDownload(const engine::HttpCall& call, const std::string& path,
+                                 const Connection& connection) {
+    const auto isCancelled = [&] { return connection.IsCancelled(); };
+    const auto onProgress = [&](float progress) {
+        connection.Send([progress](HttpFileLoader& loader) { loader.OnProgress(progress); });
+    };
+
+    std::string error;
+    try {
+        Download(call, path, isCancelled, onProgress);
+    } catch (const std::exception& failure) {
+        error = failure.what();
+        LoggerUtils::LogError(error);
+    }
+    connection.Send([error](HttpFileLoader& loader) { loader.OnEnded(error); });
+}
+
+void HttpFileLoader::OnProgress(float progress) {
+    process = progress;
+    if (m_onProgress) m_onProgress(process);
 }
 
 void HttpFileLoader::OnEnded(const std::string& error) {
@@ -168,7 +220,7 @@ void HttpFileLoader::OnEnded(const std::string& error) {
     m_isDone = true;
     if (!error.empty()) return;
     process = 1;
-    if (m_Complete) m_Complete();
+    if (m_onComplete) m_onComplete();
 }
 
 void HttpFileLoader::Retry() {

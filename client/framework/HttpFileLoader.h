@@ -8,6 +8,10 @@
 #include "client/framework/CheckProcedure.h"
 #include "engine/base/OrderedMap.h"
 
+namespace engine {
+struct HttpCall;
+}
+
 namespace Telvo::APPFramework::Utility {
 
 /// Downloads a file on a worker thread. If an earlier download was interrupted, continues where it stopped.
@@ -36,22 +40,27 @@ public:
     std::string ErrorMessage;
 
     /// Sets a callback for the end of a successful download.
-    void RegiestCompleteCallback(std::function<void()> callback) { m_Complete = std::move(callback); }
+    void RegiestCompleteCallback(std::function<void()> callback) { m_onComplete = std::move(callback); }
     /// Sets a callback that gets the progress, from 0 to 1, whenever a piece of the file has arrived.
-    void RegiestProcessCallback(std::function<void(float)> callback) { m_Process = std::move(callback); }
+    void RegiestProcessCallback(std::function<void(float)> callback) { m_onProgress = std::move(callback); }
     /// Starts the download again after it has failed or was cancelled.
     void Retry();
 
 private:
+    class Connection;
+
     HttpFileLoader(std::string fileUrl, std::string storePath, Headers headers);
     void StartDownload();
-    void OnProgress(float done);
+    /// Downloads the file on the calling thread, and reports progress and end to the loader.
+    static void RunDownload(const engine::HttpCall& call, const std::string& path,
+                            const Connection& connection);
+    void OnProgress(float progress);
     void OnEnded(const std::string& error);
 
     const std::string m_FileUrl, m_StorePath;
     const Headers m_Headers;
-    std::function<void()> m_Complete;
-    std::function<void(float)> m_Process;
+    std::function<void()> m_onComplete;
+    std::function<void(float)> m_onProgress;
     /// Flag that cancels the running download when it's set to true. Each download has its own flag.
     std::shared_ptr<std::atomic<bool>> m_cancelled;
 };

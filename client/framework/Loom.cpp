@@ -12,7 +12,11 @@ engine::Maybe<Loom> Loom::Current() {
 }
 
 void Loom::Initialize() {
-    if (_current || !engine::Application::Exists() || !engine::Application::Get().IsRunning()) return;
+    if (_current) return;
+    const bool isRunning = engine::Application::Exists() && engine::Application::Get().IsRunning();
+    if (!isRunning) return;
+
+    // The new component stores itself in `_current`, see OnCreated().
     engine::SceneObject* object = engine::SceneObject::Create("Loom");
     object->AddComponent<Loom>();
     object->SurviveSceneLoads();

@@ -24,9 +24,9 @@ public:
     /// Queues `action` for the main thread, which runs queued functions once a frame. `time` is the minimum
     /// delay in seconds of game time. Can be called from any thread.
     static void QueueOnMainThread(std::function<void()> action, float time = 0);
-    /// Queues `a` for the engine's worker threads, which are only for short work. They start functions in the
-    /// order of the calls. If a function throws, the error is logged. Can be called from any thread.
-    static void RunAsync(std::function<void()> a) { engine::WorkPool::Shared().Run(std::move(a)); }
+    /// Queues `action` for the engine's worker threads, which are only for short work. They start functions
+    /// in the order of the calls. If a function throws, the error is logged. Can be called from any thread.
+    static void RunAsync(std::function<void()> action) { engine::WorkPool::Shared().Run(std::move(action)); }
 
     void OnCreated() override { _current = this; }
 

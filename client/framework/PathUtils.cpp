@@ -12,7 +12,28 @@ namespace {
 
 using engine::HostPlatform;
 
+/// Returns the network id of the signed-in player, or 0 if nobody is signed in. See PathUtils::SetPlayerId().
 uint64_t (*g_playerId)() = [] { return uint64_t{0}; };
+
+/// Returns the path of the folder for files that the user saves. Never change its names, not even
+/// "SavaDataAn": the client would no longer find what users have saved before.
+std::filesystem::path GetSaveDataFolder() {
+    const std::filesystem::path persistent = engine::folders::Persistent();
+    switch (engine::GetHostPlatform()) {
+        case HostPlatform::WindowsEditor:
+        case HostPlatform::WindowsPlayer:
+        case HostPlatform::MacEditor:
+            return persistent.parent_path() / "SaveData";
+        case HostPlatform::MacPlayer:
+            return persistent.parent_path() / "SaveDataOS";
+        case HostPlatform::IosPlayer:
+            return persistent / "SaveDataIP";
+        case HostPlatform::AndroidPlayer:
+            return persistent.parent_path() / "SavaDataAn";
+        default:
+            return persistent;
+    }
+}
 
 }  // namespace
 
@@ -55,23 +76,7 @@ std::string PathUtils::GetPersistentDataPath(const std::string& filename) {
 }
 
 std::string PathUtils::SaveDataFolderPath() {
-    const std::filesystem::path persistent = engine::folders::Persistent();
-    const auto folder = [&]() -> std::filesystem::path {
-        switch (engine::GetHostPlatform()) {
-            case HostPlatform::WindowsEditor:
-            case HostPlatform::WindowsPlayer:
-            case HostPlatform::MacEditor:
-                return persistent.parent_path() / "SaveData";
-            case HostPlatform::MacPlayer:
-                return persistent.parent_path() / "SaveDataOS";
-            case HostPlatform::IosPlayer:
-                return persistent / "SaveDataIP";
-            case HostPlatform::AndroidPlayer:
-                return persistent.parent_path() / "SavaDataAn";
-            default:
-                return persistent;
-        }
-    }();
+    const std::filesystem::path folder = GetSaveDataFolder();
     engine::files::CreateFolder(folder);
     return folder;
 }

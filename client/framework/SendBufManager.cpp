@@ -16,20 +16,22 @@ SendBufManager::SendBufManager() {
 
 SendBufManager::Buffer SendBufManager::GetBuf(size_t size) {
     std::lock_guard lock(m_mutex);
-    const auto fits = [&](const Buffer& buffer) { return buffer->size() >= size; };
-    if (const auto found = std::find_if(m_free.begin(), m_free.end(), fits); found != m_free.end()) {
+    const auto isLargeEnough = [&](const Buffer& buffer) { return buffer->size() >= size; };
+    const auto found = std::find_if(m_free.begin(), m_free.end(), isLargeEnough);
+    if (found != m_free.end()) {
         m_used.push_back(*found);
         m_free.erase(found);
     } else {
         m_used.push_back(std::make_shared<std::vector<uint8_t>>(size));
-        ++m_made;
+        ++m_createdCount;
     }
     return m_used.back();
 }
 
 void SendBufManager::ReleaseBuf(const Buffer& buf) {
     std::lock_guard lock(m_mutex);
-    if (std::erase(m_used, buf) > 0) m_free.push_back(buf);
+    const bool wasInUse = std::erase(m_used, buf) > 0;
+    if (wasInUse) m_free.push_back(buf);
 }
 
 void SendBufManager::ReleaseAll() { throw engine::NotImplementedError("SendBufManager.ReleaseAll"); }

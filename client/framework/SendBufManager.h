@@ -27,10 +27,10 @@ public:
     void ReleaseAll();
 
     /// Returns how many buffers were created because no free one was large enough.
-    int ObjCount() const { return m_made; }
+    int ObjCount() const { return m_createdCount; }
 
 private:
     std::mutex m_mutex;
     std::vector<Buffer> m_free, m_used;
-    std::atomic<int> m_made = 0;
+    std::atomic<int> m_createdCount = 0;
 };

@@ -47,7 +47,8 @@ void ServiceManager::RegisterServiceStatic() {
 
 void ServiceManager::RegisterServiceByAssembly(const Assembly& assembly) {
     for (const Core::FetcherClass& fetcher : assembly.fetchers) {
-        if (fetcher.provider) RegisterServiceInternal(fetcher, fetcher.make());
+        const bool namesItsService = fetcher.provider.has_value();
+        if (namesItsService) RegisterServiceInternal(fetcher, fetcher.make());
     }
 }
 
@@ -72,7 +73,7 @@ void ServiceManager::RegisterServiceInternal(const Core::FetcherClass& fetcher,
         throw engine::NotImplementedError("IServiceFetcher " + fetcher.fullName +
                                           " does not specify ServiceProviderAttribute!");
     }
-    if (!(*fetcher.reference == fetcher.provider->Reference)) {
+    if (*fetcher.reference != fetcher.provider->Reference) {
         throw Core::CoreException("IService serviceFetcher provided does not match IService.Reference.");
     }
     Fetchers()[interface] = std::move(serviceFetcher);

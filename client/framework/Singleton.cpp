@@ -4,28 +4,34 @@
 
 namespace Telvo::VR::detail {
 
-engine::Component* SingletonPlace::Search(bool (*isOne)(engine::Component&)) {
-    engine::Component* active = nullptr;
-    engine::Component* inactive = nullptr;
-    engine::Scenes::Get().Walk(true, [&](engine::SceneObject& object) {
-        engine::Component*& place = object.ActiveInHierarchy() ? active : inactive;
-        if (place) return;
+engine::Component* SingletonPlace::Search(bool (*isInstance)(engine::Component&)) {
+    engine::Component* firstOnActive = nullptr;
+    engine::Component* firstOnInactive = nullptr;
+    const auto searchObject = [&](engine::SceneObject& object) {
+        engine::Component*& first = object.ActiveInHierarchy() ? firstOnActive : firstOnInactive;
+        if (first) return;
         for (engine::Component* component : object.Components()) {
-            if (!place && isOne(*component)) place = component;
+            if (isInstance(*component)) {
+                first = component;
+                return;
+            }
         }
-    });
-    return active ? active : inactive;
+    };
+    engine::Scenes::Get().Walk(/*withInactive=*/true, searchObject);
+    return firstOnActive ? firstOnActive : firstOnInactive;
 }
 
 engine::SceneObject& SingletonPlace::GetOrCreateObject(const std::string& typeName, bool survives) {
     const std::string name = "(singleton) " + typeName;
-    if (!object) {
-        engine::SceneObject& made = *engine::SceneObject::Create(name);
-        if (survives) made.SurviveSceneLoads();
-        return made;
+    // `object` is where the last instance was found. Use it again if it still exists.
+    if (object) {
+        object->SetName(name);
+        return *object;
     }
-    object->SetName(name);
-    return *object;
+
+    engine::SceneObject& created = *engine::SceneObject::Create(name);
+    if (survives) created.SurviveSceneLoads();
+    return created;
 }
 
 }  // namespace Telvo::VR::detail

@@ -47,21 +47,24 @@ struct SingletonPlace {
 private:
     template <typename T>
     void FindOrCreate(bool survives) {
-        instance =
-            Search([](engine::Component& component) { return dynamic_cast<T*>(&component) != nullptr; });
+        const auto isInstance = [](engine::Component& component) {
+            return dynamic_cast<T*>(&component) != nullptr;
+        };
+        instance = Search(isInstance);
         if (instance) {
             object = &instance->Owner();
             return;
         }
-        engine::SceneObject& place = GetOrCreateObject(engine::TypeName<T>(), survives);
+
+        engine::SceneObject& owner = GetOrCreateObject(engine::TypeName<T>(), survives);
         // The new component may call its own Instance() while AddComponent() is still creating it. Search()
         // already finds it then, so no second one is created.
-        const auto found = place.GetComponent<T>();
-        instance = found ? found : place.AddComponent<T>();
+        const auto found = owner.GetComponent<T>();
+        instance = found ? found : owner.AddComponent<T>();
     }
-    /// Searches the loaded scenes for a component for which `isOne` returns true. Prefers components on
+    /// Searches the loaded scenes for a component for which `isInstance` returns true. Prefers components on
     /// active objects. Returns null if there is none.
-    static engine::Component* Search(bool (*isOne)(engine::Component&));
+    static engine::Component* Search(bool (*isInstance)(engine::Component&));
     /// Returns the object for a new instance: the one on which the last instance was found, if it still
     /// exists, otherwise a new one.
     engine::SceneObject& GetOrCreateObject(const std::string& typeName, bool survives);

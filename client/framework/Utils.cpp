@@ -6,24 +6,28 @@
 
 namespace Telvo::APPFramework::Utility {
 
+/// Returns the number that `target` contains. If its text isn't a number, logs `errorText` and returns
+/// `fallback`. For a null pointer to an object, returns `fallback` without logging anything.
 template <typename T>
-T Utils::Parse(const Target& target, const char* complaint, T fallback) {
-    if (target.m_nothing) return fallback;
+T Utils::Parse(const Target& target, const char* errorText, T fallback) {
+    if (target.m_isNullObject) return fallback;
+
     const std::string text = target.m_text.value_or("");
     std::optional<T> parsed;
     if constexpr (std::is_floating_point_v<T>)
         parsed = engine::ParseFloat(text);
     else
         parsed = engine::ParseInteger<T>(text);
-    if (!parsed) LoggerUtils::LogError(complaint + text);
+
+    if (!parsed) LoggerUtils::LogError(errorText + text);
     return parsed.value_or(fallback);
 }
 
 int32_t Utils::TryParseInt(const Target& target) {
     return Parse<int32_t>(target, "@WARNING ParseIntError：");
 }
-int32_t Utils::TryParseIntDefault(const Target& target, int32_t defualt) {
-    return Parse<int32_t>(target, "@WARNING ParseIntError:", defualt);
+int32_t Utils::TryParseIntDefault(const Target& target, int32_t fallback) {
+    return Parse<int32_t>(target, "@WARNING ParseIntError:", fallback);
 }
 uint64_t Utils::TryParseUlong(const Target& target) {
     return Parse<uint64_t>(target, "@WARNING ParseIntError");
@@ -33,13 +37,18 @@ int64_t Utils::TryParseLong(const Target& target) {
 }
 float Utils::TryParseFloat(const Target& target) { return Parse<float>(target, "@WARNING ParseFloatError"); }
 
-std::string Utils::TryParsePerCent(float target) {
-    // Round halves away from zero, as people expect.
-    const double tenths = std::round(static_cast<double>(target) * 1000);
-    std::string digits = engine::ToText(std::abs(tenths), 0);
+/// Writes a ratio as a percentage with one decimal: 0.4567 gives "45.7%".
+std::string Utils::TryParsePerCent(float ratio) {
+    // Round to tenths of a percent. Halves are rounded away from zero, as people expect.
+    const double tenths = std::round(static_cast<double>(ratio) * 1000);
+    // A negative ratio may have been rounded to zero, which gets no sign.
+    const char* sign = tenths < 0 ? "-" : "";
+
+    // Insert the point before the last digit: "457" becomes "45.7", and "5" becomes "0.5".
+    std::string digits = engine::ToText(std::abs(tenths), /*decimals=*/0);
     if (digits.size() < 2) digits.insert(0, "0");
     digits.insert(digits.size() - 1, ".");
-    return (tenths < 0 ? "-" : "") + digits + "%";
+    return sign + digits + "%";
 }
 
 void Utils::DestoryAllChild(engine::Transform* target) {

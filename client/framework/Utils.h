@@ -31,7 +31,7 @@ public:
         requires(!std::is_convertible_v<const T&, Text> && !std::is_pointer_v<T>) Target(const T& thing)
             : m_text(TextOf(thing)) {}
         template <typename T>
-        Target(const T* thing) : m_nothing(!thing) {
+        Target(const T* thing) : m_isNullObject(!thing) {
             if (thing) m_text = TextOf(*thing);
         }
 
@@ -47,24 +47,25 @@ public:
         }
 
         Text m_text;
-        bool m_nothing = false;
+        /// Whether the value was a null pointer to something other than a text.
+        bool m_isNullObject = false;
     };
 
     static int32_t TryParseInt(const Target& target);
-    static int32_t TryParseIntDefault(const Target& target, int32_t defualt = 0);
+    static int32_t TryParseIntDefault(const Target& target, int32_t fallback = 0);
     static uint64_t TryParseUlong(const Target& target);
     static int64_t TryParseLong(const Target& target);
     static float TryParseFloat(const Target& target);
 
     /// Formats a ratio as a percentage with one decimal: 0.4567 gives "45.7%".
-    static std::string TryParsePerCent(float target);
+    static std::string TryParsePerCent(float ratio);
     /// Destroys all children, from the last to the first.
     static void DestoryAllChild(engine::Transform* target);
     static bool IsNullOrEmpty(const Text& s) { return !s || s->empty(); }
 
 private:
     template <typename T>
-    static T Parse(const Target& target, const char* complaint, T fallback = 0);
+    static T Parse(const Target& target, const char* errorText, T fallback = 0);
 };
 
 }  // namespace Telvo::APPFramework::Utility

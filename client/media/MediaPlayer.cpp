@@ -6,25 +6,41 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer {
 
+namespace {
+
+/// Shows the video on the object's mesh, if it has one. `flip`: whether to turn the video upside down.
+void ShowOnMesh(const engine::SceneObject& target, const engine::Asset<engine::Texture>& video, bool flip) {
+    const auto renderer = target.GetComponent<engine::MeshRenderer>();
+    if (!renderer) return;
+    const auto material = renderer->OwnMaterial();
+    if (!material) return;
+
+    const engine::PropertyName name = material->MainTextureName();
+    material->SetTexture(name, video);
+    material->SetTextureScale(name, flip ? MediaPlayer::scaleFlip : engine::Vector2{1, 1});
+    material->SetTextureOffset(name, flip ? engine::Vector2{0, 1} : engine::Vector2{});
+}
+
+/// Shows the video on the object's UI image, if it has one. `flip`: whether to turn the video upside down.
+void ShowOnImage(const engine::SceneObject& target, const engine::Asset<engine::Texture>& video, bool flip) {
+    const auto image = target.GetComponent<engine::ui::RawImage>();
+    if (!image) return;
+    image->SetPicture(video);
+    image->SetUvRect(flip ? MediaPlayer::uvRectFlip : MediaPlayer::uvRectNormal);
+}
+
+}  // namespace
+
 void MediaPlayer::UpdateRenderTarget() {
     if (targets.empty()) return;
-    const engine::Asset<engine::Texture> picture = GetVideoTexture();
-    if (!picture) return;
+    const engine::Asset<engine::Texture> video = GetVideoTexture();
+    if (!video) return;
+
     const bool flip = RequiresVerticalFlip();
     for (const engine::Ref<engine::SceneObject>& target : targets) {
         if (!target) continue;
-        if (const auto renderer = target->GetComponent<engine::MeshRenderer>()) {
-            if (const auto material = renderer->OwnMaterial()) {
-                const engine::PropertyName name = material->MainTextureName();
-                material->SetTexture(name, picture);
-                material->SetTextureScale(name, flip ? scaleFlip : engine::Vector2{1, 1});
-                material->SetTextureOffset(name, flip ? engine::Vector2{0, 1} : engine::Vector2{});
-            }
-        }
-        if (const auto image = target->GetComponent<engine::ui::RawImage>()) {
-            image->SetPicture(picture);
-            image->SetUvRect(flip ? uvRectFlip : uvRectNormal);
-        }
+        ShowOnMesh(*target, video, flip);
+        ShowOnImage(*target, video, flip);
     }
 }
 

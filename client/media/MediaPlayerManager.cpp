@@ -19,9 +19,12 @@ void MediaPlayerManager::AddAssembly(ProviderAssembly assembly) {
     AddedAssemblies().push_back(std::move(assembly));
 }
 
+/// Returns all registered provider classes. Before that, registers those of the modules that AddAssembly()
+/// has added since the last call.
 const MediaPlayerManager::Classes& MediaPlayerManager::ProviderTypes() {
     static Classes& classes = *new Classes;
-    for (const ProviderAssembly& assembly : std::exchange(AddedAssemblies(), {})) {
+    const std::vector<ProviderAssembly> added = std::exchange(AddedAssemblies(), {});
+    for (const ProviderAssembly& assembly : added) {
         engine::LogInfo("{0}", assembly.name);
         for (const ProviderClass& provider : assembly.providers) {
             if (classes.Has(provider.name)) {
@@ -38,22 +41,29 @@ const MediaPlayerManager::Classes& MediaPlayerManager::ProviderTypes() {
 }
 
 void MediaPlayerManager::InitializeProviders() {
-    if (std::exchange(_isInitialized, true)) return;
-    for (const auto& [name, provider] : m_classes) {
+    if (_isInitialized) return;
+    _isInitialized = true;
+
+    for (const auto& entry : m_classes) {
+        const std::string& name = entry.first;
+        const ProviderClass& providerClass = entry.second;
         // If one provider throws an exception, the others are still created.
-        engine::CatchAndLog(provider.fullName, [&, &name = name, &make = provider.make] {
-            auto made = make();
-            _providers.Set(name, std::move(made));
+        engine::CatchAndLog(providerClass.fullName, [&] {
+            std::unique_ptr<Protocol::IMediaPlayerProvider> provider = providerClass.make();
+            _providers.Set(name, std::move(provider));
         });
     }
 }
 
 Protocol::IMediaPlayerProvider* MediaPlayerManager::GetProvider(const std::string& name) {
     InitializeProviders();
-    for (const std::string& wish : {name, _defaultProvider, std::string(DefaultFallbackProvider)}) {
-        if (const auto* provider = _providers.Find(wish)) return provider->get();
+    for (const std::string& candidate : {name, _defaultProvider, std::string(DefaultFallbackProvider)}) {
+        if (const auto* provider = _providers.Find(candidate)) return provider->get();
     }
-    return _providers.Empty() ? nullptr : _providers.begin()->second.get();
+
+    // Not even the default providers exist. Any other player is better than none.
+    if (_providers.Empty()) return nullptr;
+    return _providers.begin()->second.get();
 }
 
 engine::Maybe<MediaPlayer> MediaPlayerManager::CreateMediaPlayer(engine::SceneObject& go, PlayerType type) {
@@ -65,6 +75,7 @@ engine::Maybe<MediaPlayer> MediaPlayerManager::CreateMediaPlayer(engine::SceneOb
         case PlayerType::PLAYER_X_AUDIO:
             return CreateMediaPlayer(go, "Vidmo_Audio");
     }
+    // No provider has an empty name, so this selects the default provider.
     return CreateMediaPlayer(go, "");
 }
 

@@ -10,11 +10,14 @@ void MetaMediaPlayer::OnStarted() {
     const auto manager = APPFramework::ServiceManager::Get<Protocol::IMediaPlayerManager>();
     player = manager->CreateMediaPlayer(Owner(), preferredProvider);
     if (!player) return;
+
     if (!Allows(url)) url.clear();
     player->url = url;
     player->targets = targets;
     player->loop = loop;
     player->autoPlay = autoPlay;
+
+    // Forward the player's events instead of copying the handlers, because handlers may be added later.
     player->OnResize = {this, [this] { OnResize.Raise(); }};
     player->OnReady = {this, [this] { OnReady.Raise(); }};
     player->OnEnd = {this, [this] { OnEnd.Raise(); }};
@@ -27,12 +30,15 @@ void MetaMediaPlayer::OnStarted() {
 
 void MetaMediaPlayer::OnFrame() {
     if (!player) return;
+
+    // `url` may have been assigned directly. Pass on the new address, or take back a forbidden one.
     if (!UrlEquals(url, player->url)) {
         if (Allows(url))
             player->url = url;
         else
             url = player->url;
     }
+
     player->targets = targets;
     player->loop = loop;
     player->autoPlay = autoPlay;
@@ -51,8 +57,12 @@ void MetaMediaPlayer::OnDestroyed() {
 
 bool MetaMediaPlayer::Allows(const std::string& address) {
     const engine::AddressCheck check = Check();
+    // The player itself checks the addresses that a film leads to, such as redirect targets.
     if (player) player->allows = check;
-    if (!check || check(address)) return true;
+    const bool isAllowed = !check || check(address);
+    if (isAllowed) return true;
+
+    // Players that have no film yet have an empty address. That isn't worth a warning.
     if (!address.empty())
         engine::LogWarning("{0} isn't allowed to play {1}", Owner().Name(), engine::WithoutSecrets(address));
     return false;
@@ -96,10 +106,16 @@ bool MetaMediaPlayer::RequiresVerticalFlip() const { return player && player->Re
 
 bool MetaMediaPlayer::UrlEquals(const std::string& url, const std::string& otherUrl) {
     if (url == otherUrl) return true;
-    if (url.find("://") == url.npos) return ShippedMediaPath() + "/" + url == otherUrl;
+
+    const bool isShippedPath = url.find("://") == url.npos;
+    if (isShippedPath) return ShippedMediaPath() + "/" + url == otherUrl;
+
+    // A file:// address means the same film as the file's path.
+    constexpr std::string_view FileScheme = "file://";
     std::string path = url;
-    for (size_t at; (at = path.find("file://")) != path.npos;) path.erase(at, 7);
-    return path != url && path == otherUrl;
+    for (size_t scheme = path.find(FileScheme); scheme != path.npos; scheme = path.find(FileScheme))
+        path.erase(scheme, FileScheme.size());
+    return path == otherUrl;
 }
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer

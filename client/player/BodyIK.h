@@ -42,9 +42,9 @@ public:
     const PlatformMotion& Motion() const { return m_motion; }
 
     /// Spreads the turns of other players over several frames, since the server reports them only twice a
-    /// second. `behind`: degrees that the body still has to turn. Returns the degrees that are left after
-    /// `seconds`.
-    static float EaseTurn(float behind, float seconds);
+    /// second. `degreesLeft`: degrees that the body still has to turn. Returns the degrees that are left
+    /// after `seconds`.
+    static float EaseTurn(float degreesLeft, float seconds);
 
     void OnAfterFrame() override;
     void OnDisabled() override { ResetBones(); }
@@ -59,8 +59,12 @@ private:
         engine::Ref<engine::Transform> transform;
         /// Position relative to the parent joint, in the unscaled model.
         engine::Vector3 offset;
-        engine::Vector3 place;
-        engine::Quaternion turn;
+        engine::Vector3 position;
+        engine::Quaternion rotation;
+    };
+    struct Pose {
+        engine::Vector3 position;
+        engine::Quaternion rotation;
     };
     struct Arm {
         Bone shoulder, upper, lower, hand;
@@ -78,63 +82,84 @@ private:
         engine::Quaternion rotation, facedFrom;
         /// Progress of the current step, from 0 to 1; std::nullopt while the foot stands.
         std::optional<float> step;
-        /// Position and rotation of the ankle in the animator's pose.
-        engine::Vector3 animatedAnkle;
-        engine::Quaternion animatedTurn;
+        /// The ankle in the animator's pose.
+        Pose animatedAnkle;
         /// Distance from the ankle forward to the toe joint, in the unscaled model.
         float toes = 0;
     };
-    struct Pose {
-        engine::Vector3 place;
-        engine::Quaternion turn;
+    /// How far the upper body leans forward and to the right, in degrees.
+    struct Lean {
+        float forward, right;
     };
 
     bool IsReady();
     void FindBones();
+    void FindTrunk();
+    void FindArm(Arm& arm, const std::string& prefix);
+    void FindLeg(Leg& leg, const std::string& prefix);
+    /// Finds a bone below `root` by its name. If there is none, logs a warning and clears `m_hasAllBones`.
+    Bone FindBone(const std::string& name);
     void ResetBones();
-    void ReadPose(float seconds);
+    /// Returns whether the body hasn't been posed since the component was enabled or `root` was changed.
+    bool IsFirstPose() const { return m_facing.SquaredLength() == 0; }
+    void FollowRoot(float seconds);
+    void UpdateCarriedShare(float seconds);
+    void ReadAnimatorPose();
     Pose PoseOf(const engine::Transform& anchor) const;
-    /// Returns the pose of `anchor`, which is the tracked head or a hand. The pose is turned by `m_behind`
+    /// Returns the pose of `anchor`, which is the tracked head or a hand. The pose is turned by `m_turnLag`
     /// degrees about the vertical axis, so that other players' bodies turn smoothly.
     Pose SmoothedPose(const engine::Transform& anchor) const;
     void ScaleToEyeHeight(float eyes, float seconds);
 
     void TurnHips(const engine::Quaternion& head, float seconds);
+    Lean ChooseLean(const engine::Quaternion& eyes, engine::Vector3 head) const;
     void BendSpine(const Pose& eyes);
     void BendArm(size_t side, const engine::Ref<engine::Transform>& anchor);
+    std::optional<Pose> TrackedWrist(const Arm& arm, const engine::Ref<engine::Transform>& anchor) const;
+    void PoseShoulder(Arm& arm, engine::Vector3 reach) const;
     void StepFeet(float seconds);
+    void MeasureVelocity(float seconds);
+    float MoveFoot(size_t side, float seconds);
+    void ContinueStep(Leg& leg, const Pose& home, float seconds);
     void BendLeg(size_t side);
-    void PoseBone(Bone& bone, const Bone& above, const engine::Quaternion& turn) const;
+    Pose SteppingAnkle(const Leg& leg) const;
+    void FollowAnimator(Leg& leg, Pose& ankle) const;
+    void PoseBone(Bone& bone, const Bone& above, const engine::Quaternion& rotation) const;
 
     /// Returns the point on the ground below the body's centre of mass.
     engine::Vector3 GroundPoint() const;
     engine::Vector3 FootRestPosition(size_t side) const;
     engine::Quaternion FootRestRotation(size_t side) const;
-    engine::Vector3 PointToWorld(engine::Vector3 place) const { return m_rootPlace + m_rootTurn * place; }
-    engine::Vector3 PointToRoot(engine::Vector3 place) const {
-        return m_rootTurn.Inverse() * (place - m_rootPlace);
+    engine::Vector3 PointToWorld(engine::Vector3 point) const {
+        return m_rootPosition + m_rootRotation * point;
+    }
+    engine::Vector3 PointToRoot(engine::Vector3 point) const {
+        return m_rootRotation.Inverse() * (point - m_rootPosition);
     }
 
     engine::Ref<NetworkAvatar> m_avatar;
     /// The value of `root` in the last call of FindBones(). If `root` changes, the bones are searched again.
-    engine::Ref<engine::Transform> m_known;
+    engine::Ref<engine::Transform> m_searchedRoot;
+    bool m_hasAllBones = false;
     Bone m_hips, m_spine, m_chest, m_neck, m_head;
     /// The next two arrays have the left side at index 0 and the right side at index 1.
     std::array<Arm, 2> m_arms;
     std::array<Leg, 2> m_legs;
-    /// Measured on the unscaled model. `m_eyes`: offset from the head's joint to the point between the eyes.
-    /// The other three: heights of eyes, hips and ankles above the ground while the body stands.
-    engine::Vector3 m_eyes;
+    /// Measured on the unscaled model. `m_eyeOffset`: offset from the head's joint to the point between the
+    /// eyes. The other three: heights of eyes, hips and ankles above the ground while the body stands.
+    engine::Vector3 m_eyeOffset;
     float m_eyeHeight = 0, m_hipHeight = 0, m_ankleHeight = 0;
 
-    float m_userEyes = StandingEyes;
+    /// The user's eye height, to which the body is scaled; see ScaleToEyeHeight().
+    float m_userEyeHeight = StandingEyes;
     /// Scale of the body relative to its model.
-    float m_size = 1;
-    engine::Vector3 m_rootPlace;
-    engine::Quaternion m_rootTurn;
+    float m_scale = 1;
+    /// Position and rotation of `root` in this frame, in world space.
+    engine::Vector3 m_rootPosition;
+    engine::Quaternion m_rootRotation;
     /// Degrees by which the body still lags behind the rotation of `root`; see EaseTurn(). Always 0 for the
     /// user's own avatar.
-    float m_behind = 0;
+    float m_turnLag = 0;
     /// Direction that the hips face, in world space. Zero before the first frame and while disabled.
     engine::Vector3 m_facing;
     /// Yaw angles in degrees. `m_heading`: direction of the hips relative to `root`. `m_twist`: direction of
@@ -142,15 +167,16 @@ private:
     float m_heading = 0, m_twist = 0;
 
     PlatformMotion m_motion;
-    /// `m_carriedFor`: seconds for which the avatar still counts as carried (see PlatformMotion).
-    /// `m_carried`: share of the legs' pose that comes from the animator, from 0 to 1.
-    float m_carriedFor = 0, m_carried = 0;
+    /// `m_carriedSecondsLeft`: seconds for which the avatar still counts as carried (see PlatformMotion).
+    /// `m_carriedShare`: share of the legs' pose that comes from the animator, from 0 to 1.
+    float m_carriedSecondsLeft = 0, m_carriedShare = 0;
     /// How much higher the hips are in the animator's pose than in a standing body, in metres.
-    float m_bob = 0;
-    float m_sinceStep = 1;
-    /// Both in world space. `m_middle`: the point GroundPoint() in the last frame. `m_speed`: the smoothed
-    /// velocity of this point, in metres per second.
-    engine::Vector3 m_middle, m_speed;
+    float m_hipRise = 0;
+    /// Seconds since a foot last completed a step.
+    float m_secondsSinceStep = 1;
+    /// Both in world space. `m_lastGroundPoint`: the point GroundPoint() in the last frame. `m_velocity`: the
+    /// smoothed velocity of this point, in metres per second.
+    engine::Vector3 m_lastGroundPoint, m_velocity;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

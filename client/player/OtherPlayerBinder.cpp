@@ -10,7 +10,8 @@ using engine::Vector3;
 
 namespace {
 
-constexpr float RestSeconds = 0.3f, LandingSeconds = 0.8f;
+/// In seconds. `StopDelay`: how long an avatar must stand still until it stops walking.
+constexpr float StopDelay = 0.3f, LandingDuration = 0.8f;
 /// After a pause of at least this many seconds, an avatar's first movement isn't used to measure its speed:
 /// the measured time would include the pause.
 constexpr double LongPause = 0.5;
@@ -29,11 +30,11 @@ NetworkAvatar* OtherPlayerBinder::networkAvatar() {
 }
 
 engine::Maybe<engine::Transform> OtherPlayerBinder::mainPlayerCameraTrans() {
-    if (!_mainPlayerCameraTrans) {
+    if (!m_cameraTransform) {
         const auto view = engine::Scenes::Get().FindFirst<PlayerThirdCamera>();
-        if (view && view->thirdCamera) _mainPlayerCameraTrans = &view->thirdCamera->Transform();
+        if (view && view->thirdCamera) m_cameraTransform = &view->thirdCamera->Transform();
     }
-    return _mainPlayerCameraTrans.Get();
+    return m_cameraTransform.Get();
 }
 
 void OtherPlayerBinder::OnStarted() {
@@ -46,9 +47,9 @@ engine::Task<> OtherPlayerBinder::BindAvatar() {
     while (!networkAvatar()) co_await engine::NextFrame();
     m_avatar->OnJumpEvent += {this, &OtherPlayerBinder::OnJumpEvent};
 
-    playerColliderObj = engine::SceneObject::Create("PlayerCollider", &Owner());
+    m_colliderObject = engine::SceneObject::Create("PlayerCollider", &Owner());
     PlaceCollider();
-    const auto capsule = playerColliderObj->AddComponent<engine::CapsuleCollider>();
+    const auto capsule = m_colliderObject->AddComponent<engine::CapsuleCollider>();
     capsule->SetCapsule({0, PLAYER_HEAD_HEIGHT / 2, 0}, ColliderRadius, PLAYER_HEAD_HEIGHT);
     capsule->SetTrigger(true);
 }
@@ -59,17 +60,17 @@ void OtherPlayerBinder::OnDestroyed() {
 
 /// Puts the avatar's collider below its head, and keeps the collider upright even on a vehicle that leans.
 void OtherPlayerBinder::PlaceCollider() {
-    if (!playerColliderObj || !networkAvatar()) return;
+    if (!m_colliderObject || !networkAvatar()) return;
     const Vector3 head = m_avatar->HeadAnchor ? m_avatar->HeadAnchor->LocalPosition() : Vector3();
-    engine::Transform& collider = playerColliderObj->Transform();
+    engine::Transform& collider = m_colliderObject->Transform();
     collider.SetLocalPosition(head.Horizontal());
     collider.SetRotation({});
 }
 
 void OtherPlayerBinder::OnAvatarMutePinLoadComplete(engine::SceneObject* muteSign) {
-    avatarMuteUIObject = muteSign;
-    if (!muteSign || !playerColliderObj) return;
-    muteSign->SetParent(playerColliderObj.Get(), false);
+    m_muteSign = muteSign;
+    if (!muteSign || !m_colliderObject) return;
+    muteSign->SetParent(m_colliderObject.Get(), /*keepWorld=*/false);
     muteSign->Transform().SetLocalPosition(MuteSignPlace);
     muteSign->Transform().SetLocalEuler({0, 180, 0});
 }
@@ -86,7 +87,9 @@ bool OtherPlayerBinder::CheckPlayerLocalPosChanged() const {
 
 void OtherPlayerBinder::SetMoving(bool value) {
     NetworkAvatar* avatar = networkAvatar();
+    // Report the speed even if the avatar walks already, since it may have changed.
     if (value && avatar) avatar->StartMoveSpeed(m_speed);
+
     if (value == m_moving) return;
     m_moving = value;
     if (!avatar) return;
@@ -98,7 +101,11 @@ void OtherPlayerBinder::SetMoving(bool value) {
 
 void OtherPlayerBinder::OnFrame() {
     PlaceCollider();
-    if (!IfCheckPositionChanged || Transform().Parent()) return;
+
+    // An avatar with a parent is on a vehicle.
+    const bool isCarried = Transform().Parent() != nullptr;
+    if (!IfCheckPositionChanged || isCarried) return;
+
     if (CheckPositionEqual(LastPosition, Transform().Position()))
         UpdateWhileResting();
     else
@@ -108,22 +115,28 @@ void OtherPlayerBinder::OnFrame() {
 
 void OtherPlayerBinder::UpdateWhileMoving() {
     const double now = engine::Now();
-    const double passed = now - std::exchange(m_lastStep, now);
+    const double secondsSinceMove = now - m_lastMoveTime;
+    m_lastMoveTime = now;
+
     const Vector3 position = Transform().Position();
-    if (passed > 0 && passed < LongPause)
-        m_speed = engine::Distance(position, LastPosition) / static_cast<float>(passed);
-    m_stepped = true;
+    // After a long pause, keep the former speed: the elapsed time includes the pause.
+    const bool canMeasureSpeed = secondsSinceMove > 0 && secondsSinceMove < LongPause;
+    if (canMeasureSpeed)
+        m_speed = engine::Distance(position, LastPosition) / static_cast<float>(secondsSinceMove);
+
+    m_movedLastFrame = true;
     LastPosition = position;
     LastLocalPosition = Transform().LocalPosition();
     SetMoving(true);
-    m_restLeft = RestSeconds;
+    // Moves arrive with gaps between them, so the avatar goes on walking for a moment after each of them.
+    m_secondsUntilStop = StopDelay;
 }
 
 void OtherPlayerBinder::UpdateWhileResting() {
     if (!m_moving) return;
-    m_stepped = false;
-    m_restLeft -= engine::FrameTime();
-    if (m_restLeft <= 0) SetMoving(false);
+    m_movedLastFrame = false;
+    m_secondsUntilStop -= engine::FrameTime();
+    if (m_secondsUntilStop <= 0) SetMoving(false);
 }
 
 // --- Jumps
@@ -132,26 +145,33 @@ void OtherPlayerBinder::OnJumpEvent(bool isJumping) {
     if (isJumping == m_jumping) return;
     m_jumping = isJumping;
     // If the next jump begins before the landing is over, cancel the landing.
-    m_landingLeft.reset();
-    if (!isJumping) m_landingLeft = LandingSeconds;
+    m_landingSecondsLeft.reset();
+    if (!isJumping) m_landingSecondsLeft = LandingDuration;
 }
 
 void OtherPlayerBinder::UpdateLanding() {
-    if (!m_landingLeft) return;
-    *m_landingLeft -= engine::FrameTime();
-    if (*m_landingLeft > 0) return;
-    m_landingLeft.reset();
+    if (!m_landingSecondsLeft) return;
+    *m_landingSecondsLeft -= engine::FrameTime();
+    if (*m_landingSecondsLeft > 0) return;
+    m_landingSecondsLeft.reset();
     if (!networkAvatar()) return;
-    if (m_stepped) return m_avatar->StartMove();
-    SetMoving(false);
-    m_avatar->StopJump();
+
+    // The landing is over: walk on, or stand.
+    if (m_movedLastFrame) {
+        m_avatar->StartMove();
+    } else {
+        SetMoving(false);
+        m_avatar->StopJump();
+    }
 }
 
 // --- Players on phones and desktops
 
 void OtherPlayerBinder_MobilePhone::OnStarted() {
     OtherPlayerBinder::OnStarted();
-    const auto body = networkAvatar() ? networkAvatar()->Owner().GetComponentBelow<BodyIK>(true) : nullptr;
+    const NetworkAvatar* avatar = networkAvatar();
+    if (!avatar) return;
+    const auto body = avatar->Owner().GetComponentBelow<BodyIK>(/*withInactive=*/true);
     if (body) body->SetEnabled(false);
 }
 
@@ -160,15 +180,19 @@ void OtherPlayerBinder_MobilePhone::OnStarted() {
 void OtherPlayerBinder_VR::OnStarted() {
     OtherPlayerBinder::OnStarted();
     if (!AvatarIK) AvatarIK = GetComponent<BodyIK>();
-    m_place = Transform().Position();
+    m_lastFramePosition = Transform().Position();
 }
 
 void OtherPlayerBinder_VR::OnFrame() {
     // Measure the movement since the last frame. LastPosition isn't updated while the avatar only sways on
     // the spot: a movement that is measured from there would count again in every frame, and the feet would
     // keep sliding.
-    const Vector3 position = Transform().Position(), way = position - std::exchange(m_place, position);
-    if (AvatarIK && !(way == Vector3())) AvatarIK->AddPlatformMotion({way, {}, position});
+    const Vector3 position = Transform().Position();
+    const Vector3 movement = position - m_lastFramePosition;
+    m_lastFramePosition = position;
+    if (AvatarIK && movement != Vector3())
+        AvatarIK->AddPlatformMotion({.way = movement, .turn = {}, .pivot = position});
+
     OtherPlayerBinder::OnFrame();
 }
 
@@ -179,9 +203,12 @@ bool OtherPlayerBinder_VR::CheckPositionEqual(Vector3 a, Vector3 b) const {
 void OtherPlayerBinder_VR::OnAfterFrame() {
     const NetworkAvatar* avatar = networkAvatar();
     if (!avatar || !avatar->HeadAnchor) return;
+    // Keep the head at the same height, however high the player's headset is.
     Vector3 head = avatar->HeadAnchor->LocalPosition();
     head.y = PLAYER_HEAD_HEIGHT;
     avatar->HeadAnchor->SetLocalPosition(head);
+
+    // Put the body below the head.
     if (AvatarIK && AvatarIK->root)
         AvatarIK->root->SetPosition(avatar->HeadAnchor->Position() - Vector3{0, PLAYER_HEAD_HEIGHT, 0});
 }

@@ -50,18 +50,19 @@ private:
     void UpdateLanding();
 
     engine::Ref<NetworkAvatar> m_avatar;
-    engine::Ref<engine::Transform> _mainPlayerCameraTrans;
-    engine::Ref<engine::SceneObject> playerColliderObj, avatarMuteUIObject;
+    engine::Ref<engine::Transform> m_cameraTransform;
+    engine::Ref<engine::SceneObject> m_colliderObject, m_muteSign;
     bool m_moving = false;
     /// Whether the avatar moved in the last frame that was checked. Frames on a vehicle aren't checked.
-    bool m_stepped = false;
+    bool m_movedLastFrame = false;
     bool m_jumping = false;
     float m_speed = 0;
-    double m_lastStep = 0;
+    /// Time of the last frame in which the avatar moved, in seconds.
+    double m_lastMoveTime = 0;
     /// Remaining seconds for which an avatar that has stopped moving still counts as walking.
-    float m_restLeft = 0;
+    float m_secondsUntilStop = 0;
     /// Seconds until the landing after a jump is over; std::nullopt if the avatar isn't landing.
-    std::optional<float> m_landingLeft;
+    std::optional<float> m_landingSecondsLeft;
 };
 
 /// The OtherPlayerBinder for players on phones and desktops. Disables the avatar's BodyIK, since these
@@ -89,7 +90,7 @@ public:
 
 private:
     /// The avatar's position in the last frame, in world space.
-    engine::Vector3 m_place;
+    engine::Vector3 m_lastFramePosition;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -20,7 +20,7 @@ namespace {
 
 /// Tolerance in seconds for rounding errors in sums of frame times. Without it, waits can last a frame too
 /// long.
-constexpr double Rounding = 1e-5;
+constexpr double RoundingTolerance = 1e-5;
 
 }  // namespace
 
@@ -33,26 +33,30 @@ bool SelfPlayerBinder_MobilePhone::Pose::operator==(const Pose& other) const {
 
 void SelfPlayerBinder_MobilePhone::OnEnabled() {
     using Self = SelfPlayerBinder_MobilePhone;
-    cUpdatePosition.Stop();
-    cUpdatePosition = App::Instance()->StartTask(SyncEveryFrame());
+    m_frameTask.Stop();
+    m_frameTask = App::Instance()->StartTask(SyncEveryFrame());
+
+    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::UserJoyStickMove, {this, &Self::OnMoveStart}, true);
-    bus.Subscribe(Topics::UserJoyStickStop, {this, &Self::OnMoveStop}, true);
-    bus.Subscribe(Topics::PlayerJumpStart, {this, &Self::PlayerJumpStart}, true);
-    bus.Subscribe(Topics::PlayerJumpEnd, {this, &Self::PlayerJumpEnd}, true);
+    bus.Subscribe(Topics::UserJoyStickMove, {this, &Self::OnMoveStart}, Immediately);
+    bus.Subscribe(Topics::UserJoyStickStop, {this, &Self::OnMoveStop}, Immediately);
+    bus.Subscribe(Topics::PlayerJumpStart, {this, &Self::PlayerJumpStart}, Immediately);
+    bus.Subscribe(Topics::PlayerJumpEnd, {this, &Self::PlayerJumpEnd}, Immediately);
 }
 
 void SelfPlayerBinder_MobilePhone::OnDisabled() {
     using Self = SelfPlayerBinder_MobilePhone;
-    cUpdatePosition.Stop();
+    m_frameTask.Stop();
+
+    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Unsubscribe(Topics::UserJoyStickMove, {this, &Self::OnMoveStart}, true);
-    bus.Unsubscribe(Topics::UserJoyStickStop, {this, &Self::OnMoveStop}, true);
-    bus.Unsubscribe(Topics::PlayerJumpStart, {this, &Self::PlayerJumpStart}, true);
-    bus.Unsubscribe(Topics::PlayerJumpEnd, {this, &Self::PlayerJumpEnd}, true);
+    bus.Unsubscribe(Topics::UserJoyStickMove, {this, &Self::OnMoveStart}, Immediately);
+    bus.Unsubscribe(Topics::UserJoyStickStop, {this, &Self::OnMoveStop}, Immediately);
+    bus.Unsubscribe(Topics::PlayerJumpStart, {this, &Self::PlayerJumpStart}, Immediately);
+    bus.Unsubscribe(Topics::PlayerJumpEnd, {this, &Self::PlayerJumpEnd}, Immediately);
 }
 
-void SelfPlayerBinder_MobilePhone::OnDestroyed() { cDelaySyncTransform.Stop(); }
+void SelfPlayerBinder_MobilePhone::OnDestroyed() { m_delayedSend.Stop(); }
 
 void SelfPlayerBinder_MobilePhone::OnStarted() {
     Me = GlobalData::Instance().Me;
@@ -61,28 +65,36 @@ void SelfPlayerBinder_MobilePhone::OnStarted() {
     if (!player) return;
     const engine::Transform& origin = *player->trackingOriginTransform;
     m_poseOnVehicle = {origin.LocalPosition(), origin.LocalRotation()};
-    lastParent = origin.Parent();
-    if (!MeAvatar) return;
+    m_vehicle = origin.Parent();
 
-    engine::SceneObject& figure = MeAvatar->Owner();
-    InputSDKCreator::SetParentAndResetTransform(&figure.Transform(), &Transform());
-    AvatarIK = figure.GetComponentBelow<BodyIK>();
+    if (!MeAvatar) return;
+    AttachAvatar();
+    MeAvatar->OnBindSelf.Raise();
+}
+
+/// Puts the avatar into the rig, and turns off what only players with a headset need.
+void SelfPlayerBinder_MobilePhone::AttachAvatar() {
+    engine::SceneObject& avatar = MeAvatar->Owner();
+    InputSDKCreator::SetParentAndResetTransform(&avatar.Transform(), &Transform());
+    AvatarIK = avatar.GetComponentBelow<BodyIK>();
     if (AvatarIK) AvatarIK->SetEnabled(false);
-    for (auto* skin : figure.GetComponentsBelow<engine::SkinnedMeshRenderer>(true))
+    for (auto* skin : avatar.GetComponentsBelow<engine::SkinnedMeshRenderer>(/*withInactive=*/true))
         skin->SetUpdateWhenOffScreen(true);
-    if (const auto head = player->hmdTransform(); head && MeAvatar->HeadAnchor)
+
+    const auto head = player->hmdTransform();
+    if (head && MeAvatar->HeadAnchor)
         InputSDKCreator::SetParentAndResetTransform(MeAvatar->HeadAnchor.Get(), head);
+
     // Remove the anchors of the hands, since phones and desktops don't track any.
     for (engine::Ref<engine::Transform>* hand : {&MeAvatar->LeftHandAnchor, &MeAvatar->RightHandAnchor}) {
         if (*hand) (*hand)->Owner().Destroy();
         *hand = nullptr;
     }
-    MeAvatar->OnBindSelf.Raise();
 }
 
 engine::Maybe<PlayerJoystickController> SelfPlayerBinder_MobilePhone::Joy() {
-    if (!joy) joy = GetComponent<PlayerJoystickController>();
-    return joy.Get();
+    if (!m_joystickController) m_joystickController = GetComponent<PlayerJoystickController>();
+    return m_joystickController.Get();
 }
 
 // ---- Sending the position
@@ -98,30 +110,44 @@ void SelfPlayerBinder_MobilePhone::UpdateTransform(EWalkAction walkAction) {
     if (!player) return;
     const engine::Transform& origin = *player->trackingOriginTransform;
     const Pose pose{origin.Position(), origin.Rotation()};
-    if (walkAction != EWalkAction::None || !(pose == m_lastPose)) {
+    // Actions are the start and the end of a jump.
+    const bool hasAction = walkAction != EWalkAction::None;
+    const bool hasChanged = hasAction || pose != m_lastPose;
+    if (hasChanged) {
         m_lastPose = pose;
-        const double now = engine::Now();
-        const double wait = SendPositionInterval - (now - lastSendPositionTime);
-        if (walkAction == EWalkAction::None && wait > Rounding) {
-            m_sendLeft = wait;
-            if (!cDelaySyncTransform.Running())
-                cDelaySyncTransform = App::Instance()->StartTask(DelaySyncTransform());
+        // Only an action is sent before the interval is over.
+        const double secondsLeft = SendPositionInterval - (engine::Now() - m_lastSendTime);
+        const bool mustWait = !hasAction && secondsLeft > RoundingTolerance;
+        if (mustWait) {
+            SendLater(secondsLeft);
             return;
         }
-        cDelaySyncTransform.Stop();
-        lastSendPositionTime = now;
-        if (Me && MeAvatar) MeAvatar->SetWalkAction(walkAction);
-        SendPose(pose, walkAction);
+        SendNow(pose, walkAction);
     }
-    if (origin.Parent()) StopOnVehicle(origin);
+
+    const bool isOnVehicle = origin.Parent() != nullptr;
+    if (isOnVehicle) StopOnVehicle(origin);
 }
 
-/// Sends the latest pose after `m_sendLeft` seconds. While it waits, UpdateTransform() can change both the
-/// pose and `m_sendLeft`.
+void SelfPlayerBinder_MobilePhone::SendNow(const Pose& pose, EWalkAction walkAction) {
+    m_delayedSend.Stop();
+    m_lastSendTime = engine::Now();
+    if (Me && MeAvatar) MeAvatar->SetWalkAction(walkAction);
+    SendPose(pose, walkAction);
+}
+
+/// Lets DelaySyncTransform() send `m_lastPose` after this many seconds.
+void SelfPlayerBinder_MobilePhone::SendLater(double seconds) {
+    m_secondsUntilSend = seconds;
+    if (!m_delayedSend.Running()) m_delayedSend = App::Instance()->StartTask(DelaySyncTransform());
+}
+
+/// Sends the latest pose after `m_secondsUntilSend` seconds. While it waits, UpdateTransform() can change
+/// both the pose and `m_secondsUntilSend`.
 engine::Task<> SelfPlayerBinder_MobilePhone::DelaySyncTransform() {
-    while (m_sendLeft > Rounding) {
+    while (m_secondsUntilSend > RoundingTolerance) {
         co_await engine::NextFrame();
-        m_sendLeft -= engine::FrameTime();
+        m_secondsUntilSend -= engine::FrameTime();
     }
     SendPose(m_lastPose, EWalkAction::None);
 }
@@ -129,6 +155,7 @@ engine::Task<> SelfPlayerBinder_MobilePhone::DelaySyncTransform() {
 void SelfPlayerBinder_MobilePhone::SendPose(const Pose& pose, EWalkAction walkAction) {
     if (!Me) return;
     Me->CurrentDirection = pose.rotation.EulerAngles();
+    // The message also contains the former position, so update it only afterwards.
     Me->SendStartMove(pose.position, walkAction);
     Me->CurrentPosition = pose.position;
 }
@@ -136,15 +163,14 @@ void SelfPlayerBinder_MobilePhone::SendPose(const Pose& pose, EWalkAction walkAc
 /// Makes the avatar stop walking while the player stands still on a vehicle, even if the joystick last
 /// reported that they walk.
 void SelfPlayerBinder_MobilePhone::StopOnVehicle(const engine::Transform& origin) {
-    const Pose ride{origin.LocalPosition(), origin.LocalRotation()};
-    if (lastParent != origin.Parent()) {
-        lastParent = origin.Parent();
+    const Pose poseOnVehicle{origin.LocalPosition(), origin.LocalRotation()};
+    const bool hasJustBoarded = m_vehicle != origin.Parent();
+    m_vehicle = origin.Parent();
+    const bool standsStill = hasJustBoarded || poseOnVehicle == m_poseOnVehicle;
+    if (standsStill)
         SetMoving(false);
-    } else if (ride == m_poseOnVehicle) {
-        SetMoving(false);
-    } else {
-        m_poseOnVehicle = ride;
-    }
+    else
+        m_poseOnVehicle = poseOnVehicle;
 }
 
 // ---- Walking
@@ -159,17 +185,27 @@ void SelfPlayerBinder_MobilePhone::OnMoveStop() {
     SetMoving(false);
 }
 
+/// Looks for an avatar that was created after this component started.
+void SelfPlayerBinder_MobilePhone::FindAvatar() {
+    if (const auto& me = GlobalData::Instance().Me) MeAvatar = me->Avatar;
+    // This reports that the avatar was missing, even if it has just been found.
+    constexpr bool IsMoving = true;
+    LoggerUtils::Log(engine::Format("行动检测：Moving{0}, but MeAvatar == null", IsMoving));
+}
+
 void SelfPlayerBinder_MobilePhone::SetMoving(bool value) {
     if (value) {
-        if (!MeAvatar) {
-            if (const auto& me = GlobalData::Instance().Me) MeAvatar = me->Avatar;
-            LoggerUtils::Log(engine::Format("行动检测：Moving{0}, but MeAvatar == null", value));
-        }
+        if (!MeAvatar) FindAvatar();
+        // Report the speed even if the avatar walks already, since it may have changed.
         if (MeAvatar && Joy()) MeAvatar->StartMoveSpeed(Joy()->CurSpeed());
     }
-    if (value == _moving) return;
-    _moving = value;
+
+    if (value == m_moving) return;
+    m_moving = value;
     if (!MeAvatar) return;
+
+    // Don't interrupt a jump. If the user lets go of the joystick meanwhile, PlayerJumpEnd() stops the
+    // avatar.
     if (m_jumping)
         LoggerUtils::Log("行动检测：Jumping");
     else if (value)
@@ -181,8 +217,8 @@ void SelfPlayerBinder_MobilePhone::SetMoving(bool value) {
 // ---- Jumps
 
 void SelfPlayerBinder_MobilePhone::SendJumpAction(EWalkAction walkAction) {
-    if (walkAction == curWalkAction) return;
-    curWalkAction = walkAction;
+    if (walkAction == m_lastJumpAction) return;
+    m_lastJumpAction = walkAction;
     SendPositionInterval = walkAction == EWalkAction::JumpStart ? ShortInterval : LongInterval;
     UpdateTransform(walkAction);
 }
@@ -195,10 +231,14 @@ void SelfPlayerBinder_MobilePhone::PlayerJumpStart() {
 void SelfPlayerBinder_MobilePhone::PlayerJumpEnd() {
     if (!m_jumping) return;
     SendJumpAction(EWalkAction::JumpStop);
+    // The avatar has ended its jump. Reset its action without starting or ending another one.
     if (MeAvatar) MeAvatar->StoreWalkAction(EWalkAction::None);
     m_jumping = false;
+
     // If the user let go of the joystick during the jump, stop the avatar, or it would run on the spot.
-    if (std::exchange(m_stopsOnLanding, false) && MeAvatar) MeAvatar->StopMove();
+    const bool stops = m_stopsOnLanding;
+    m_stopsOnLanding = false;
+    if (stops && MeAvatar) MeAvatar->StopMove();
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -24,7 +24,7 @@ public:
     bool Jumping() const { return m_jumping; }
     void SetJumping(bool value) { m_jumping = value; }
     /// Returns whether the player walks. False during a jump.
-    bool Moving() const { return _moving; }
+    bool Moving() const { return m_moving; }
     void SetMoving(bool value);
 
     /// Sends the rig's pose to the server if the pose has changed. If the last update was less than
@@ -56,7 +56,11 @@ private:
         bool operator==(const Pose& other) const;
     };
 
+    void AttachAvatar();
+    void FindAvatar();
     engine::Task<> SyncEveryFrame();
+    void SendNow(const Pose& pose, EWalkAction walkAction);
+    void SendLater(double seconds);
     engine::Task<> DelaySyncTransform();
     void StopOnVehicle(const engine::Transform& origin);
     void SendPose(const Pose& pose, EWalkAction walkAction);
@@ -65,21 +69,21 @@ private:
     engine::Ref<NetworkAvatar> MeAvatar;
     engine::Ref<APPFramework::InputSDK::Player> player;
     engine::Ref<BodyIK> AvatarIK;
-    engine::Ref<PlayerJoystickController> joy;
-    EWalkAction curWalkAction{};
-    bool m_jumping = false, _moving = false;
+    engine::Ref<PlayerJoystickController> m_joystickController;
+    EWalkAction m_lastJumpAction{};
+    bool m_jumping = false, m_moving = false;
     /// True if the user let go of the joystick during a jump. The avatar then stops walking when it lands.
     bool m_stopsOnLanding = false;
-    double lastSendPositionTime = 0;
+    double m_lastSendTime = 0;
     /// The last pose of the rig that was sent or is waiting to be sent.
     Pose m_lastPose;
-    /// `m_poseOnVehicle`: the rig's pose relative to the vehicle that carries it. `lastParent`: this vehicle,
+    /// `m_poseOnVehicle`: the rig's pose relative to the vehicle that carries it. `m_vehicle`: this vehicle,
     /// or null if there is none.
     Pose m_poseOnVehicle;
-    engine::Ref<engine::Transform> lastParent;
-    engine::TaskHandle cUpdatePosition, cDelaySyncTransform;
+    engine::Ref<engine::Transform> m_vehicle;
+    engine::TaskHandle m_frameTask, m_delayedSend;
     /// Seconds until DelaySyncTransform() sends `m_lastPose`.
-    double m_sendLeft = 0;
+    double m_secondsUntilSend = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -27,76 +27,109 @@ namespace {
 constexpr float SmallestMove = 1e-10f, SmallestTurn = 0.999999f;
 /// Distance from the eyes to the nearest visible part of the user's own body, in metres.
 constexpr float NearestPart = 0.08f;
+/// The layer of the body's parts that the user's own cameras don't draw.
+constexpr const char* HiddenLayer = "SelfHead";
 
 /// Hides a part of the user's own avatar, such as its head, from the user's cameras, which would see it from
-/// inside. The part still casts a shadow. Also reduces the cameras' near plane, so that the visible parts of
-/// the body aren't cut off.
-void HideFromUser(SceneObject* part, const SceneObject& rig) {
-    const int layer = engine::layers::ByName("SelfHead");
-    if (part) part->Walk(true, [layer](SceneObject& object) { object.SetLayer(layer); });
-    for (engine::Camera* eye : rig.GetComponentsBelow<engine::Camera>(true)) {
-        eye->shadowMask |= engine::layers::Mask(layer);
+/// inside. `part` may be null.
+void HideFromUser(SceneObject* part) {
+    if (!part) return;
+    const int layer = engine::layers::ByName(HiddenLayer);
+    part->Walk(/*withInactive=*/true, [layer](SceneObject& object) { object.SetLayer(layer); });
+}
+
+/// Sets up the user's cameras for the view of the user's own body: hidden parts still cast a shadow, and the
+/// near plane is so close that it doesn't cut off the visible ones.
+void ShowOwnBody(const SceneObject& rig) {
+    for (engine::Camera* eye : rig.GetComponentsBelow<engine::Camera>(/*withInactive=*/true)) {
+        eye->shadowMask |= engine::layers::Mask(HiddenLayer);
         eye->nearPlane = std::min(eye->nearPlane, NearestPart);
     }
 }
 
-void AttachTo(const engine::Ref<engine::Transform>& anchor, engine::Transform* leader) {
-    if (anchor && leader) InputSDKCreator::SetParentAndResetTransform(anchor.Get(), leader);
+/// Makes one of the avatar's anchors, for head or hand, follow a tracked part of the rig. Either may be null.
+void AttachTo(const engine::Ref<engine::Transform>& anchor, engine::Transform* tracked) {
+    if (anchor && tracked) InputSDKCreator::SetParentAndResetTransform(anchor.Get(), tracked);
+}
+
+engine::Transform* HandTransform(const engine::Ref<Hand>& hand) {
+    return hand ? &hand->Transform() : nullptr;
 }
 
 }  // namespace
 
 void SelfPlayerBinder_VR::OnEnabled() {
-    lastWorldPosition = Transform().Position();
-    lastWorldRotation = Transform().Rotation();
-    m_poses = StartTask(UpdatePoses());
+    m_lastPosition = Transform().Position();
+    m_lastRotation = Transform().Rotation();
+    m_poseTask = StartTask(UpdatePoses());
 }
 
-void SelfPlayerBinder_VR::OnDisabled() { m_poses.Stop(); }
+void SelfPlayerBinder_VR::OnDisabled() { m_poseTask.Stop(); }
 
 void SelfPlayerBinder_VR::OnStarted() {
     Me = GlobalData::Instance().Me;
     const auto rig = GetComponent<Player>();
-    MotionCtrl = Owner().GetComponentBelow<MotionController>(true);
+    m_hands = Owner().GetComponentBelow<MotionController>(/*withInactive=*/true);
     if (!rig || !Me || !Me->Avatar) return;
+
     avatar = Me->Avatar;
+    AttachAvatar(*rig);
+    HideFromUser(avatar->headObject.Get());
+    HideFromUser(avatar->hairObject.Get());
+    ShowOwnBody(Owner());
+    avatar->OnBindSelf.Raise();
+}
+
+/// Puts the avatar into the rig, and makes its head and hands follow the headset and the controllers.
+void SelfPlayerBinder_VR::AttachAvatar(const Player& rig) {
     SceneObject& figure = avatar->Owner();
     InputSDKCreator::SetParentAndResetTransform(&figure.Transform(), &Transform());
-    for (auto* skin : figure.GetComponentsBelow<engine::SkinnedMeshRenderer>(true))
+    for (auto* skin : figure.GetComponentsBelow<engine::SkinnedMeshRenderer>(/*withInactive=*/true))
         skin->SetUpdateWhenOffScreen(true);
     if (const auto animator = figure.GetComponentBelow<engine::Animator>())
         animator->SetParameter("Handle", 1);
     AvatarIK = figure.GetComponent<BodyIK>();
 
-    const auto transformOf = [](const engine::Ref<Hand>& hand) {
-        return hand ? &hand->Transform() : nullptr;
-    };
-    AttachTo(avatar->HeadAnchor, rig->hmdTransform());
-    if (MotionCtrl) AttachTo(avatar->LeftHandAnchor, transformOf(MotionCtrl->LeftHand));
-    if (MotionCtrl) AttachTo(avatar->RightHandAnchor, transformOf(MotionCtrl->RightHand));
-    HideFromUser(avatar->headObject.Get(), Owner());
-    HideFromUser(avatar->hairObject.Get(), Owner());
-    avatar->OnBindSelf.Raise();
+    AttachTo(avatar->HeadAnchor, rig.hmdTransform());
+    if (m_hands) {
+        AttachTo(avatar->LeftHandAnchor, HandTransform(m_hands->LeftHand));
+        AttachTo(avatar->RightHandAnchor, HandTransform(m_hands->RightHand));
+    }
 }
 
 void SelfPlayerBinder_VR::OnFrame() {
-    const Vector3 head =
-        avatar && avatar->HeadAnchor ? avatar->HeadAnchor->Position() : Transform().Position();
-    const Vector3 position = Transform().Position(), way = position - lastWorldPosition;
-    if (way.SquaredLength() >= SmallestMove) {
-        needSendMove = true;
+    CheckMove();
+    CheckTurn();
+}
+
+/// Notes whether the rig has moved since the last frame. Also tells the avatar if something carries the user.
+void SelfPlayerBinder_VR::CheckMove() {
+    const Vector3 position = Transform().Position();
+    const bool hasHead = avatar && avatar->HeadAnchor;
+    const Vector3 head = hasHead ? avatar->HeadAnchor->Position() : position;
+
+    const Vector3 movement = position - m_lastPosition;
+    const bool hasMoved = movement.SquaredLength() >= SmallestMove;
+    if (hasMoved) {
+        m_hasUnsentMove = true;
         // If the head stays in place while the rig moves, MoveRigToUser() has only moved the rig to the
         // user's feet. If the head moves with the rig, the user is carried, for example by a vehicle.
-        const bool carries = Distance(head, m_head + way) <= Distance(head, m_head);
-        if (AvatarIK && carries) AvatarIK->AddPlatformMotion({way, {}, position});
-        lastWorldPosition = position;
+        const bool isCarried =
+            Distance(head, m_lastHeadPosition + movement) <= Distance(head, m_lastHeadPosition);
+        if (AvatarIK && isCarried)
+            AvatarIK->AddPlatformMotion({.way = movement, .turn = {}, .pivot = position});
+        m_lastPosition = position;
     }
-    m_head = head;
+    m_lastHeadPosition = head;
+}
+
+/// Notes whether the rig has turned since the last frame.
+void SelfPlayerBinder_VR::CheckTurn() {
     const engine::Quaternion rotation = Transform().Rotation();
-    if (Dot(rotation, lastWorldRotation) <= SmallestTurn) {
-        needSendMove = true;
-        lastWorldRotation = rotation;
-    }
+    const bool hasTurned = Dot(rotation, m_lastRotation) <= SmallestTurn;
+    if (!hasTurned) return;
+    m_hasUnsentMove = true;
+    m_lastRotation = rotation;
 }
 
 engine::Task<> SelfPlayerBinder_VR::UpdatePoses() {
@@ -113,23 +146,34 @@ void SelfPlayerBinder_VR::MoveRigToUser() const {
     /// only swaying or looking aside.
     constexpr float Step = 0.3f, Turn = 35;
     const auto rig = GetComponent<Player>();
-    if (!rig || !rig->trackingInterliningTransform || rig->IsTeleporting() || rig->IsRotating()) return;
+    if (!rig || !rig->trackingInterliningTransform) return;
+    if (rig->IsTeleporting() || rig->IsRotating()) return;
+
     engine::Transform& origin = Transform();
-    const Vector3 feet = rig->feetPositionGuess(), facing = rig->bodyDirectionGuess();
+    const Vector3 feet = rig->feetPositionGuess();
+    const Vector3 facing = rig->bodyDirectionGuess();
     // Leave the rig as it is while the user looks straight up or down: the body's direction is unknown then.
     if (facing == Vector3()) return;
-    if (Distance(feet, origin.Position()) < Step && Angle(facing, origin.Forward()) < Turn) return;
-    const KeepChildTransform room(rig->trackingInterliningTransform.Get());
+    const bool isNear = Distance(feet, origin.Position()) < Step;
+    if (isNear && Angle(facing, origin.Forward()) < Turn) return;
+
+    // Head and hands are below this transform. They stay where they are while the rig moves.
+    const KeepChildTransform keepTrackedPoses(rig->trackingInterliningTransform.Get());
     origin.SetPositionAndRotation(feet, engine::Quaternion::LookRotation(facing, origin.Up()));
 }
 
 void SelfPlayerBinder_VR::UpdatePose() {
     MoveRigToUser();
-    if (std::exchange(needSendMove, false) && Me) {
-        Me->CurrentDirection = lastWorldRotation.EulerAngles();
-        Me->SendStartMove(lastWorldPosition, EWalkAction::None);
-        Me->CurrentPosition = lastWorldPosition;
+
+    const bool sendsMove = m_hasUnsentMove && Me;
+    m_hasUnsentMove = false;
+    if (sendsMove) {
+        Me->CurrentDirection = m_lastRotation.EulerAngles();
+        // The message also contains the former position, so update it only afterwards.
+        Me->SendStartMove(m_lastPosition, EWalkAction::None);
+        Me->CurrentPosition = m_lastPosition;
     }
+
     if (avatar) avatar->SendPose();
 }
 

@@ -26,22 +26,25 @@ public:
     BOOST_DESCRIBE_CLASS(SelfPlayerBinder_VR, (engine::Component), (UpdatePoseInterval), (), ())
 
 private:
+    void AttachAvatar(const APPFramework::InputSDK::Player& rig);
+    void CheckMove();
+    void CheckTurn();
     void MoveRigToUser() const;
     engine::Task<> UpdatePoses();
 
     std::shared_ptr<NetworkPlayer> Me;
     engine::Ref<NetworkAvatar> avatar;
-    engine::Ref<APPFramework::InputSDK::MotionController> MotionCtrl;
+    engine::Ref<APPFramework::InputSDK::MotionController> m_hands;
     engine::Ref<BodyIK> AvatarIK;
     /// Whether the next update to the server includes the rig's position. True if the rig has moved or turned
     /// since the last update. Also true at first, since this component may have been created again after a
     /// lost connection: the user still stands in the same place, but the server has put them somewhere else.
-    bool needSendMove = true;
-    engine::Vector3 lastWorldPosition;
-    engine::Quaternion lastWorldRotation;
+    bool m_hasUnsentMove = true;
+    engine::Vector3 m_lastPosition;
+    engine::Quaternion m_lastRotation;
     /// Position of the head in the last frame, in world space.
-    engine::Vector3 m_head;
-    engine::TaskHandle m_poses;
+    engine::Vector3 m_lastHeadPosition;
+    engine::TaskHandle m_poseTask;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -19,41 +19,46 @@ using google::protobuf::Message;
 
 namespace {
 
+/// Returns the value of a field as text. The field must not be repeated.
 std::string ValueText(const Message& message, const FieldDescriptor* field) {
+    constexpr int NoIndex = -1;
     std::string text;
-    google::protobuf::TextFormat::PrintFieldValueToString(message, field, -1, &text);
+    google::protobuf::TextFormat::PrintFieldValueToString(message, field, NoIndex, &text);
     return text;
 }
 
 /// Clears optional fields that are set to their default, also in nested messages.
 void DropDefaults(Message& message) {
     const auto* reflection = message.GetReflection();
+    // An empty message of the same type, in which all fields have their defaults.
     const Message* defaults = reflection->GetMessageFactory()->GetPrototype(message.GetDescriptor());
-    std::vector<const FieldDescriptor*> fields;
-    reflection->ListFields(message, &fields);
-    for (const auto* field : fields) {
-        if (field->cpp_type() == FieldDescriptor::CPPTYPE_MESSAGE) {
-            if (field->is_repeated()) {
-                for (int i = 0; i < reflection->FieldSize(message, field); ++i) {
-                    DropDefaults(*reflection->MutableRepeatedMessage(&message, field, i));
-                }
-            } else {
-                DropDefaults(*reflection->MutableMessage(&message, field));
+
+    std::vector<const FieldDescriptor*> setFields;
+    reflection->ListFields(message, &setFields);
+    for (const auto* field : setFields) {
+        const bool isMessage = field->cpp_type() == FieldDescriptor::CPPTYPE_MESSAGE;
+        if (isMessage && field->is_repeated()) {
+            for (int i = 0; i < reflection->FieldSize(message, field); ++i) {
+                DropDefaults(*reflection->MutableRepeatedMessage(&message, field, i));
             }
-        } else if (field->has_optional_keyword() &&
-                   ValueText(message, field) == ValueText(*defaults, field)) {
-            reflection->ClearField(&message, field);
+        } else if (isMessage) {
+            DropDefaults(*reflection->MutableMessage(&message, field));
+        } else if (field->has_optional_keyword()) {
+            const bool isDefault = ValueText(message, field) == ValueText(*defaults, field);
+            if (isDefault) reflection->ClearField(&message, field);
         }
     }
 }
 
 /// Serialises a message so that equal messages give the same bytes. Maps are sorted by key.
-std::string EqualBytes(const Message& message) {
+std::string CanonicalBytes(const Message& message) {
     const std::unique_ptr<Message> copy(message.New());
     copy->CopyFrom(message);
     DropDefaults(*copy);
+
     std::string bytes;
     {
+        // `bytes` is complete only when the streams have been destroyed.
         google::protobuf::io::StringOutputStream stream(&bytes);
         google::protobuf::io::CodedOutputStream output(&stream);
         output.SetSerializationDeterministic(true);
@@ -65,10 +70,10 @@ std::string EqualBytes(const Message& message) {
 }  // namespace
 
 bool Equal(const Message& a, const Message& b) {
-    return a.GetDescriptor() == b.GetDescriptor() && EqualBytes(a) == EqualBytes(b);
+    return a.GetDescriptor() == b.GetDescriptor() && CanonicalBytes(a) == CanonicalBytes(b);
 }
 
-std::size_t Hash(const Message& message) { return std::hash<std::string>()(EqualBytes(message)); }
+std::size_t Hash(const Message& message) { return std::hash<std::string>()(CanonicalBytes(message)); }
 
 const google::protobuf::FileDescriptor* WorldProtocalDefineReflection::Descriptor() {
     return ChatMessage::descriptor()->file();

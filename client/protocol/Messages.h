@@ -15,10 +15,10 @@ namespace QELBase::Proto {
 template <class T>
 std::optional<T> Parse(std::string_view bytes) {
     std::optional<T> message(std::in_place);
-    if (!std::in_range<int>(bytes.size()) ||
-        !message->ParseFromArray(bytes.data(), static_cast<int>(bytes.size()))) {
-        message.reset();
-    }
+    // ParseFromArray() takes the size as an int.
+    const bool fits = std::in_range<int>(bytes.size());
+    const bool isValid = fits && message->ParseFromArray(bytes.data(), static_cast<int>(bytes.size()));
+    if (!isValid) message.reset();
     return message;
 }
 

@@ -32,6 +32,25 @@ BOOST_DESCRIBE_STRUCT(HttpSceneQueryRespModel, (), (config_url))
 
 using SceneQueryAnswer = Telvo::Zuzi::QEL::SCSceneLoader::HttpResp<HttpSceneQueryRespModel>;
 
+/// The error with which the server may respond if a space has no description. Otherwise it responds with an
+/// empty address.
+constexpr const char* NoDescription = "sce0001";
+
+/// Returns the address of the space's description, or an empty text if the space has none. Throws a JsonError
+/// if the response contains no address, or one that isn't secure.
+std::string GetDescriptionUrl(const SceneQueryAnswer& answer) {
+    if (answer.error_code == NoDescription) return "";
+    if (!answer.data || !answer.data->config_url)
+        throw engine::JsonError("The response has no address of a scene description");
+    const std::string& url = *answer.data->config_url;
+    if (url.empty()) return "";
+
+    const auto address = engine::Url::Parse(url);
+    if (!address || !address->IsSecure())
+        throw engine::JsonError("The address of the scene description isn't secure");
+    return url;
+}
+
 struct Reply {
     /// The response, or `std::nullopt` if the request has failed.
     std::optional<std::string> text;
@@ -39,43 +58,50 @@ struct Reply {
     bool refused = false;
 };
 
+/// Sends a request to the back end. `step` is the name that the log lines contain.
 engine::Task<Reply> SendRequest(std::string step, std::string url, std::string method, std::string param) {
     // Time limit in seconds, since a server may accept a request and never answer it.
-    constexpr int Limit = Telvo::Zuzi::QEL::SCSceneLoader::FileTimeout.count();
-    const std::string place = "[SC][SCLauncher][" + step + "] ";
+    constexpr int TimeLimit = Telvo::Zuzi::QEL::SCSceneLoader::FileTimeout.count();
+    constexpr bool WithAccount = true;
+    const std::string logPrefix = "[SC][SCLauncher][" + step + "] ";
     Reply reply;
-    const auto answered = [&](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        LoggerUtils::Log(place + "resp message:" + text);
+    const auto onSuccess = [&](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        LoggerUtils::Log(logPrefix + "resp message:" + text);
         reply.text = text;
     };
-    const auto failed = [&](int64_t status, const std::string& error) {
-        LoggerUtils::LogError(place + "error message:" + error);
+    const auto onFailure = [&](int64_t status, const std::string& error) {
+        LoggerUtils::LogError(logPrefix + "error message:" + error);
         reply.refused = IsPermanentError(status);
     };
-    co_await RestApiManager::_http(url, method, param, {}, answered, failed, Limit, true);
+    co_await RestApiManager::_http(url, method, param, /*reqHeaders=*/{}, onSuccess, onFailure, TimeLimit,
+                                   WithAccount);
     co_return reply;
 }
 
 /// Sends the request once and stores the response in `reply`. Returns whether another try may help.
 engine::Task<bool> TrySendRequest(std::string url, std::string method, std::string param, Reply* reply) {
-    engine::Task<Reply> question = SendRequest("Http", url, method, param);
-    *reply = co_await std::move(question);
-    co_return !reply->text && !reply->refused;
+    engine::Task<Reply> request = SendRequest("Http", url, method, param);
+    *reply = co_await std::move(request);
+    const bool canRetry = !reply->text && !reply->refused;
+    co_return canRetry;
 }
 
 engine::Task<> SendWithRetry(std::string url, std::string method, std::string param,
                              Telvo::VR::Vask::SCHttpManager::OnComplete onComplete) {
     Reply reply;
-    engine::Task<> questions =
+    engine::Task<> requests =
         Telvo::Zuzi::QEL::SCSceneLoader::Retry([&] { return TrySendRequest(url, method, param, &reply); });
-    co_await std::move(questions);
-    onComplete(reply.text.has_value(), reply.text.value_or(""));
+    co_await std::move(requests);
+    const bool hasSucceeded = reply.text.has_value();
+    onComplete(hasSucceeded, reply.text.value_or(""));
 }
 
 }  // namespace
 
 void SCLauncher::OnCreated() {
-    engine::MessageBus::Get().Subscribe(Message::Type::CoreEvent, {this, &SCLauncher::OnCoreEvent}, true);
+    constexpr bool Immediately = true;
+    engine::MessageBus::Get().Subscribe(Message::Type::CoreEvent, {this, &SCLauncher::OnCoreEvent},
+                                        Immediately);
 }
 
 void SCLauncher::OnDestroyed() {
@@ -85,8 +111,9 @@ void SCLauncher::OnDestroyed() {
 void SCLauncher::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
     if (event->type != Message::CoreEventType::EnterSpace) return;
     LoggerUtils::Log("[SCLauncher][OnCoreEvent][EnterSpace]");
-    m_entry.Stop();
-    m_entry = StartTask(QuerySceneConfig());
+    // The requests from an earlier entry may still be running.
+    m_query.Stop();
+    m_query = StartTask(QuerySceneConfig());
 }
 
 engine::Task<> SCLauncher::QuerySceneConfig() {
@@ -95,57 +122,65 @@ engine::Task<> SCLauncher::QuerySceneConfig() {
     const std::string url =
         HttpProtocol::SCENE_URL() + "?copy_id=" + engine::ToText(NetworkManager::Instance()->CurSpaceCopyId);
     LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] url:" + url);
-    // Seconds between two attempts. Keep trying while the server can't be reached: nothing else loads the
-    // components of this space.
-    constexpr double Pause = 10;
+
+    // Keep trying while the server can't be reached: nothing else loads the components of this space.
+    constexpr double SecondsBetweenAttempts = 10;
     while (true) {
         engine::Task<bool> attempt = TryToLoad(url);
-        const bool ended = co_await std::move(attempt);
-        if (ended) co_return;
-        co_await engine::Seconds(Pause);
+        const bool isFinished = co_await std::move(attempt);
+        if (isFinished) co_return;
+        co_await engine::Seconds(SecondsBetweenAttempts);
     }
 }
 
+/// Fetches the description of the space and loads it. Returns false if another attempt may succeed.
 engine::Task<bool> SCLauncher::TryToLoad(std::string url) {
-    engine::Task<Reply> question = SendRequest("QuerySceneConfig", url, "GET", "");
-    const Reply reply = co_await std::move(question);
-    if (!reply.text) co_return reply.refused;
-    engine::Task<bool> rest = HandleQuerySceneConfig(*reply.text);
-    co_return co_await std::move(rest);
+    engine::Task<Reply> request = SendRequest("QuerySceneConfig", url, "GET", /*param=*/"");
+    const Reply reply = co_await std::move(request);
+    if (!reply.text) {
+        // If the server has refused the request, it would refuse another one too.
+        const bool isFinished = reply.refused;
+        co_return isFinished;
+    }
+    engine::Task<bool> loading = HandleQuerySceneConfig(*reply.text);
+    const bool isFinished = co_await std::move(loading);
+    co_return isFinished;
 }
 
+/// Loads the description that the server's reply refers to. Returns false if another attempt may succeed.
 engine::Task<bool> SCLauncher::HandleQuerySceneConfig(std::string reply) {
-    constexpr const char* NoDescription = "sce0001";
+    constexpr bool IsFinished = true;
     const auto answer = engine::FromJson<SceneQueryAnswer>(engine::JsonData::Parse(reply));
-    if (answer.error_code != answer.Success && answer.error_code != NoDescription) {
+    const bool hasFailed = answer.error_code != answer.Success && answer.error_code != NoDescription;
+    if (hasFailed) {
         LoggerUtils::LogError("[SC][SCLauncher][HandleQuerySceneConfig] error message:" + answer.error_code);
-        co_return true;
+        co_return IsFinished;
     }
-    std::string config = "{}";
-    if (answer.error_code == answer.Success) {
-        if (!answer.data || !answer.data->config_url)
-            throw engine::JsonError("The response has no address of a scene description");
-        if (const std::string url = *answer.data->config_url; !url.empty()) {
-            const auto address = engine::Url::Parse(url);
-            if (!address || !address->IsSecure())
-                throw engine::JsonError("The address of the scene description isn't secure");
-            const auto request = engine::HttpRequest::Send(
-                {.url = url, .timeout = Telvo::Zuzi::QEL::SCSceneLoader::FileTimeout, .secureOnly = true});
-            co_await request;
-            if (!request->Answer().Succeeded()) {
-                LoggerUtils::LogError("[SC][SCLauncher] Can't download the scene description: " +
-                                      request->Answer().error);
-                co_return IsPermanentError(request->Answer().status);
-            }
-            config = request->Answer().body;
-        }
+
+    const std::string url = GetDescriptionUrl(answer);
+    if (url.empty()) {
+        // A space without a description gets an empty scene.
+        Load("{}");
+        co_return IsFinished;
     }
-    Load(config);
-    co_return true;
+
+    const auto request = engine::HttpRequest::Send(
+        {.url = url, .timeout = Telvo::Zuzi::QEL::SCSceneLoader::FileTimeout, .secureOnly = true});
+    co_await request;
+    if (!request->Answer().Succeeded()) {
+        LoggerUtils::LogError("[SC][SCLauncher] Can't download the scene description: " +
+                              request->Answer().error);
+        // If the server has refused the request, it would refuse another one too.
+        const bool isRefused = IsPermanentError(request->Answer().status);
+        co_return isRefused;
+    }
+    Load(request->Answer().body);
+    co_return IsFinished;
 }
 
 void SCLauncher::Load(const std::string& config) {
     if (scSceneManagerService) {
+        // Remove the scene from an earlier entry.
         scSceneManagerService->UnLoadScene();
     } else {
         scSceneManagerService = ServiceManager::Get<Service>();
@@ -153,6 +188,8 @@ void SCLauncher::Load(const std::string& config) {
         scSceneManagerService->SceneLoadProgressEvent += {this, &SCLauncher::OnSceneLoadProgress};
         scSceneManagerService->SceneLoadCompleteEvent += {this, &SCLauncher::OnSceneLoadComplete};
     }
+
+    // UnLoadScene() removes the delegate, so set it before each load.
     scSceneManagerService->SetHttpDelegate(&SCHttpProxy::Http);
     scSceneManagerService->LoadScene(config);
 }
@@ -166,8 +203,12 @@ void SCLauncher::OnSceneLoadProgress(float progress) {
 void SCLauncher::OnSceneLoadComplete(int32_t errorCode, const std::string&) {
     LoggerUtils::Log("[SC][SCLauncher]SceneLoadCompleteEvent:" + engine::ToText(errorCode));
     engine::MessageBus& bus = engine::MessageBus::Get();
-    if (errorCode != 0) return bus.Post(sceneLoadCompleteWithErrorMessage);
+    if (errorCode != 0) {
+        bus.Post(sceneLoadCompleteWithErrorMessage);
+        return;
+    }
     if (scSceneManagerService->HasComponentUpdate()) {
+        // The scene's description has changed, and should be saved again.
         LoggerUtils::Log("[SC][SCLauncher]SceneLoadCompleteEvent: ComponentHasUpdate");
         bus.Post(uploadSceneConfigMessage);
     }

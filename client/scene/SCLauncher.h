@@ -42,7 +42,8 @@ private:
     void OnSceneLoadComplete(int32_t errorCode, const std::string& errorMessage);
 
     std::shared_ptr<Service> scSceneManagerService;
-    engine::TaskHandle m_entry;
+    /// The last QuerySceneConfig(), which may have ended.
+    engine::TaskHandle m_query;
 };
 
 /// Sends the HTTP requests of scenes to the back end, with the user's login.

@@ -21,6 +21,26 @@ void ReportFailure(const OnComplete& onComplete) {
     if (onComplete) onComplete(-1, nullptr);
 }
 
+/// Codes of a DownloadReport.
+constexpr int32_t DownloadRunning = 1, DownloadSucceeded = 0, DownloadFailed = -1;
+
+/// Passes the state of a component's download to `callback`. If the download has succeeded, also records that
+/// the component is on this device.
+void ReportDownload(const std::string& componentID, const SCLoaderResult<engine::Template>& result,
+                    const Protocol::ISCSceneManagerService::DownloadReport& callback) {
+    constexpr const char* LogPrefix = "[SC][SCSceneManager][HandleDownloadComponentInfo]Component ID:";
+    if (result.Status == LoadStatus::DOWNLOAD) {
+        callback(DownloadRunning, result.Progress);
+    } else if (result.Status == LoadStatus::FAIL) {
+        LoggerUtils::LogError(LogPrefix + componentID + " Download Failed");
+        callback(DownloadFailed, 0);
+    } else {
+        LoggerUtils::Log(LogPrefix + componentID + " Download Success");
+        SCComponentLocalStorage::Instance().MarkDownloaded(componentID);
+        callback(DownloadSucceeded, 1);
+    }
+}
+
 }  // namespace
 
 // ---- Loading and saving
@@ -28,18 +48,28 @@ void ReportFailure(const OnComplete& onComplete) {
 void SCSceneManager::LoadScene(const Text& config) {
     SceneLoadStartEvent.Raise();
     SceneLoadProgressEvent.Raise(0);
-    const uint32_t load = ++m_load;
-    scSceneConfig->Load(config, [this, load](const std::shared_ptr<SCSceneModel>& model) {
-        if (load != m_load) return;
-        if (model) return CreateScene(model);
-        LoggerUtils::LogError("[SC][SCSceneManager][LoadScene]Parse Config Failed!!!");
-        SceneLoadCompleteEvent.Raise(-1, "Parse Config Failed!!!");
-    });
+
+    ++m_currentLoad;
+    const auto onDescriptionRead = [this, load = m_currentLoad](const std::shared_ptr<SCSceneModel>& model) {
+        // LoadScene() or UnLoadScene() may have been called in the meantime.
+        const bool isOutdated = load != m_currentLoad;
+        if (isOutdated) return;
+
+        if (!model) {
+            LoggerUtils::LogError("[SC][SCSceneManager][LoadScene]Parse Config Failed!!!");
+            SceneLoadCompleteEvent.Raise(-1, "Parse Config Failed!!!");
+            return;
+        }
+        CreateScene(model);
+    };
+    scSceneConfig->Load(config, onDescriptionRead);
 }
 
 void SCSceneManager::CreateScene(const std::shared_ptr<SCSceneModel>& model) {
+    // Keep the scene alive until Create() returns, since a listener or a script may call UnLoadScene().
     const auto scene = std::make_shared<SCScene>(model);
     scScene = scene;
+
     scene->SceneCreateStartEvent +=
         [] { LoggerUtils::Log("[SC][SCSceneManager][CreateScene]SceneCreateStartEvent"); };
     scene->SceneCreateProgressEvent += [this](float progress) {
@@ -53,6 +83,7 @@ void SCSceneManager::CreateScene(const std::shared_ptr<SCSceneModel>& model) {
                    errorCode, errorMessage));
         SceneLoadCompleteEvent.Raise(errorCode, errorMessage);
     };
+
     scene->Create();
 }
 
@@ -66,9 +97,12 @@ std::string SCSceneManager::SaveScene() {
 }
 
 void SCSceneManager::UnLoadScene() {
-    ++m_load;
+    // A load that is still running is out of date from now on.
+    ++m_currentLoad;
     SetHttpDelegate(nullptr);
-    if (const auto scene = std::exchange(scScene, nullptr)) scene->Destroy();
+
+    const std::shared_ptr<SCScene> scene = std::exchange(scScene, nullptr);
+    if (scene) scene->Destroy();
 }
 
 void SCSceneManager::SetHttpDelegate(HttpDelegate httpDelegate) {
@@ -148,8 +182,11 @@ void SCSceneManager::DeleteComponent(const Text& instanceID) {
 
 engine::Task<SCSceneManager::Model> SCSceneManager::FetchComponent(std::string componentID) {
     const auto info = co_await ApiService::FindComponent(componentID);
-    if (!info || !info->config_info.configModel->AssetModel) co_return nullptr;
+    if (!info) co_return nullptr;
     const Model model = info->config_info.configModel;
+    if (!model->AssetModel) co_return nullptr;
+
+    // UpdateCatalog() only logs errors, so check afterwards whether there is a catalog.
     co_await CatalogUtils::UpdateCatalog(model, info->vum_url);
     try {
         const std::string catalog = PathUtils::CatalogFilePath(model->ID);
@@ -167,15 +204,22 @@ void SCSceneManager::CheckComponentDownload(const Text& componentID, std::functi
     App::Instance()->StartTask(Check(componentID, std::move(callback)));
 }
 
+/// Tells `callback` whether the newest version of a component is on this device.
 engine::Task<> SCSceneManager::Check(std::string componentID, std::function<void(bool)> callback) {
     const auto info = co_await ApiService::FindComponent(componentID);
+    if (!info) {
+        callback(false);
+        co_return;
+    }
+
     SCComponentLocalStorage& storage = SCComponentLocalStorage::Instance();
     SCComponentLocalStorageModel local = storage.Query(componentID);
-    if (info && CatalogUtils::IsUpdate(*info->config_info.configModel, info->vum_url)) {
+    const bool isOutdated = CatalogUtils::IsUpdate(*info->config_info.configModel, info->vum_url);
+    if (isOutdated) {
         local.IsDownloaded = false;
         if (storage.Contain(componentID)) storage.Update(local);
     }
-    callback(info && local.IsDownloaded);
+    callback(local.IsDownloaded);
 }
 
 void SCSceneManager::DownloadComponent(const Text& componentID, DownloadReport callback) {
@@ -185,24 +229,17 @@ void SCSceneManager::DownloadComponent(const Text& componentID, DownloadReport c
 engine::Task<> SCSceneManager::Download(std::string componentID, DownloadReport callback) {
     const Model model = co_await FetchComponent(componentID);
     if (!model) {
-        callback(-1, 0);
+        callback(DownloadFailed, 0);
         co_return;
     }
-    const auto reported = [id = model->ID, callback](const SCLoaderResult<engine::Template>& result) {
-        constexpr const char* Place = "[SC][SCSceneManager][HandleDownloadComponentInfo]Component ID:";
-        if (result.Status == LoadStatus::DOWNLOAD) return callback(1, result.Progress);
-        if (result.Status == LoadStatus::FAIL) {
-            LoggerUtils::LogError(Place + id + " Download Failed");
-            return callback(-1, 0);
-        }
-        LoggerUtils::Log(Place + id + " Download Success");
-        SCComponentLocalStorage::Instance().MarkDownloaded(id);
-        callback(0, 1);
+
+    const auto onProgress = [id = model->ID, callback](const SCLoaderResult<engine::Template>& result) {
+        ReportDownload(id, result, callback);
     };
-    const bool isAddressable = model->AssetModel->Type == SCAssetModel::AssetType::Addressable;
-    SCAssetsLoader::Instance().LoadAsset<engine::Template>(
-        isAddressable ? SCAssetsType::Addressable : SCAssetsType::AssetsBundle, model->AssetModel->RealPath,
-        model->AssetModel->Key, reported);
+    const SCAssetModel& asset = *model->AssetModel;
+    const bool isAddressable = asset.Type == SCAssetModel::AssetType::Addressable;
+    const SCAssetsType type = isAddressable ? SCAssetsType::Addressable : SCAssetsType::AssetsBundle;
+    SCAssetsLoader::Instance().LoadAsset<engine::Template>(type, asset.RealPath, asset.Key, onProgress);
 }
 
 void SCSceneManager::AddComponent(const Text& componentID, const SCTransform& transform,
@@ -216,17 +253,20 @@ engine::Task<> SCSceneManager::Add(std::weak_ptr<SCScene> scene, std::string com
                                    SCTransform transform, std::shared_ptr<SCExtraInfo> extraInfo,
                                    OnComplete onComplete) {
     const Model model = co_await FetchComponent(componentID);
-    const auto target = scene.lock();
-    if (!model || !target) {
+    // The scene may have been unloaded while the component was fetched.
+    const std::shared_ptr<SCScene> loadedScene = scene.lock();
+    if (!model || !loadedScene) {
         ReportFailure(onComplete);
         co_return;
     }
     if (extraInfo) *model->ExtraInfo = *extraInfo;
-    auto& properties = model->Properties;
-    const auto place =
+
+    // `transform` replaces the transform from the component's configuration.
+    SCProperties& properties = model->Properties;
+    const auto ownTransform =
         std::ranges::find(properties, SCPropertyModel::PropertyType::Transform, &SCPropertyModel::Type);
-    if (place != properties.end()) properties.erase(place);
-    target->AddComponent(model, transform, onComplete);
+    if (ownTransform != properties.end()) properties.erase(ownTransform);
+    loadedScene->AddComponent(model, transform, onComplete);
 }
 
 void SCSceneManager::AddComponent(SCComponentModel::ComponentType, const Text& componentID,

@@ -65,7 +65,7 @@ private:
     std::shared_ptr<SCScene> scScene;
     const std::shared_ptr<SCSceneConfig> scSceneConfig = std::make_shared<SCSceneConfig>();
     /// The number of the current load. Results of loads with an earlier number are ignored.
-    uint32_t m_load = 0;
+    uint32_t m_currentLoad = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::SCSceneLoader

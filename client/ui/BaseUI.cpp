@@ -8,7 +8,10 @@ namespace Telvo::Zuzi::QEL::UI::Protocol {
 
 using APPFramework::InputSDK::MotionController;
 
-void BaseUI::OnPointerEnter(engine::ui::PointerData&) { isPointerInside = ++m_pointers > 0; }
+void BaseUI::OnPointerEnter(engine::ui::PointerData&) {
+    ++m_pointers;
+    isPointerInside = true;
+}
 
 void BaseUI::OnPointerExit(engine::ui::PointerData&) {
     m_pointers = std::max(m_pointers - 1, 0);
@@ -16,7 +19,8 @@ void BaseUI::OnPointerExit(engine::ui::PointerData&) {
 }
 
 void BaseUI::OnFrame() {
-    if (isPointerInside && MotionController::Instance()->GetButtonDown(VR::KeyEnums::Select)) OutSideClick();
+    if (!isPointerInside) return;
+    if (MotionController::Instance()->GetButtonDown(VR::KeyEnums::Select)) OutSideClick();
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI::Protocol

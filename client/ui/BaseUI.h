@@ -73,6 +73,7 @@ protected:
     }
 
 private:
+    /// Number of pointers that are over the view.
     int m_pointers = 0;
 };
 

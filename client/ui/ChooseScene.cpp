@@ -15,7 +15,8 @@ void ChooseSceneItem::OnStarted() { chooseScene = Owner().GetComponentAbove<Choo
 void ChooseSceneItem::OnClick() {
     if (!chooseScene) return;
     // Call a copy, since the handler may replace `onClick`.
-    if (const auto tell = chooseScene->onClick) tell(id, space);
+    const auto handler = chooseScene->onClick;
+    if (handler) handler(id, space);
 }
 
 void ChooseScene::Add(int32_t index, const std::string& name) {

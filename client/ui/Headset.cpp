@@ -16,10 +16,13 @@ void MakeWorldCanvas(engine::ui::Canvas& canvas) {
     constexpr engine::Vector2 Size{1440, 1040};
     /// Width of the canvas in the world, in metres.
     constexpr float Width = 3.9f;
+
     canvas.SetMode(engine::ui::CanvasMode::World);
     canvas.Sheets().inFront = true;
     canvas.SetScaleFactor(1);
+    // Makes the canvas react to the lasers of the controllers.
     canvas.Owner().GetOrAddComponent<VR::AddEventSystemGUI>();
+
     canvas.Rectangle().SetSize(Size);
     canvas.Rectangle().SetLocalScale(engine::Vector3::One() * (Width / Size.x));
 }
@@ -48,8 +51,11 @@ void BringForward(engine::Transform& layer, const engine::Transform& head, float
     if (!canvas) return;
     canvas->SetMode(engine::ui::CanvasMode::World);
     canvas->Sheets().inFront = true;
-    PlaceInFrontOf(layer, head, distance - Nearer);
-    layer.SetLocalScale(engine::Vector3::One() * ((distance - Nearer) / distance));
+
+    const float ownDistance = distance - Nearer;
+    PlaceInFrontOf(layer, head, ownDistance);
+    // At this scale, the layer looks as large as it would at the full distance.
+    layer.SetLocalScale(engine::Vector3::One() * (ownDistance / distance));
 }
 
 void MakeKeyboard() {
@@ -59,7 +65,7 @@ void MakeKeyboard() {
     engine::SceneObject* keyboard = engine::Instantiate(prefab->Root());
     keyboard->SurviveSceneLoads();
     // Draw the keyboard over the windows and panels, which are farther away from the user.
-    for (auto* canvas : keyboard->GetComponentsBelow<engine::ui::Canvas>(true))
+    for (auto* canvas : keyboard->GetComponentsBelow<engine::ui::Canvas>(/*withInactive=*/true))
         canvas->Sheets().inFront = true;
 }
 
@@ -69,10 +75,12 @@ void PlaceKeyboard(const engine::Transform& head, float distance) {
     constexpr float Lower = 1.5f, Nearer = 1;
     const engine::Ref<VRKeyboard>& keyboard = VRKeyboard::Instance;
     if (!keyboard) return;
-    const engine::Vector3 below = LevelForward(head) * distance - engine::Vector3::Up() * Lower;
-    const engine::Vector3 away = below.Normalised();
-    keyboard->Transform().SetPosition(head.Position() + below - away * Nearer);
-    keyboard->Transform().SetForward(away);
+
+    // The way from the head to the point below the UI.
+    const engine::Vector3 toPoint = LevelForward(head) * distance - engine::Vector3::Up() * Lower;
+    const engine::Vector3 direction = toPoint.Normalised();
+    keyboard->Transform().SetPosition(head.Position() + toPoint - direction * Nearer);
+    keyboard->Transform().SetForward(direction);
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI::headset

@@ -10,16 +10,17 @@ using engine::Template;
 
 void LoadTemplate(const std::string& key, const engine::Delegate<void(const Asset<Template>&)>& callback) {
     using Load = engine::LoadRequestOf<Asset<Template>>;
-    const auto last = [key, callback](Load& load) {
+    const auto onLoadedFromClient = [key, callback](Load& load) {
         if (!load.Result()) engine::LogError("Can't load the template {0}: {1}", key, load.Error());
         callback(load.Result());
     };
-    Catalog::OfSpace().LoadAsset<Template>(key)->Then([key, callback, last](Load& load) {
+    const auto onLoadedFromSpace = [key, callback, onLoadedFromClient](Load& load) {
         if (load.Result())
             callback(load.Result());
         else
-            Catalog::OfClient().LoadAsset<Template>(key)->Then(last);
-    });
+            Catalog::OfClient().LoadAsset<Template>(key)->Then(onLoadedFromClient);
+    };
+    Catalog::OfSpace().LoadAsset<Template>(key)->Then(onLoadedFromSpace);
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -19,43 +19,62 @@ using engine::Vector3;
 using Protocol::UIMode;
 using Protocol::VRUILocationType;
 
+namespace {
+
+/// Returns the object of a layer; null if the scene has no such layer.
+SceneObject* LayerObject(const engine::Ref<engine::Transform>& layer) {
+    return layer ? &layer->Owner() : nullptr;
+}
+
+/// Creates the view with this path from its template. Returns null if the template has no BaseUI, or if the
+/// view has already destroyed itself.
+engine::Maybe<BaseUI> CreateView(const std::string& path, const engine::Template& source) {
+    SceneObject* object = engine::Instantiate(source.Root());
+    const engine::Ref<BaseUI> view = object->GetComponent<BaseUI>();
+    if (!view) {
+        engine::LogError("The template {0} has no BaseUI component, so it can't be opened", path);
+        object->Destroy();
+    }
+    return view.Get();
+}
+
+}  // namespace
+
 void UIManager::OnCreated() {
     _windowManager = WindowManager(windowTrans.Get());
     _panelManager = PanelManager(panelTrans.Get());
     _suspensionManager = SuspensionManagr(suspensionTrans.Get());
+
     if (headPrefab) {
         m_headTop = engine::Instantiate(headPrefab->Root());
         m_headTop->SurviveSceneLoads();
     }
+
     if (App::IsVR()) headset::MakeKeyboard();
+
     const auto canvas = mCanvas();
     if (!canvas) return;
+    // This changes the size of the canvas, so read the size afterwards.
     if (App::IsVR()) headset::MakeWorldCanvas(*canvas);
+    // `canvasW` is half the width of the canvas.
     canvasW = canvas->Rectangle().Size().x / 2;
 }
 
 engine::Maybe<engine::ui::Canvas> UIManager::mCanvas() const { return GetComponent<engine::ui::Canvas>(); }
 
 engine::Maybe<HeadTopManager> UIManager::HeadTop() const {
-    return m_headTop ? m_headTop->GetComponentBelow<HeadTopManager>(true) : nullptr;
+    return m_headTop ? m_headTop->GetComponentBelow<HeadTopManager>(/*withInactive=*/true) : nullptr;
 }
 
 // --- Opening and closing
 
 void UIManager::Open(BaseUI& ui) {
     if (ui.uiMode != UIMode::Tips) OnOpenUI.Raise(ui);
-    m_VRUILocationType = ui.VRUiLocationType;
-    if (const engine::Transform* head = App::IsVR() ? Head() : nullptr) {
-        if (_windowManager.WindowCount() == 0 && _panelManager.PanelCount() == 0) {
-            const Vector3 middle = headset::PlaceInFrontOf(Transform(), *head, UI_FAR);
-            headset::PlaceKeyboard(*head, UI_FAR);
-            OnOpenVrUI.Raise(middle);
-        }
-        // Always move the toasts in front of the user. Windows that are already open stay where they are, and
-        // the user may have walked up to them. A toast in its usual place below the windows would then be out
-        // of view.
-        if (tipsTrans) headset::BringForward(*tipsTrans, *head, UI_FAR);
-    }
+
+    // From now on, MoveUI() follows the user's head in the way that this view wants.
+    m_followMode = ui.VRUiLocationType;
+    PlaceBeforeOpening();
+
     switch (ui.uiMode) {
         case UIMode::Panel:
             if (!ui.isSocketPanel)
@@ -78,12 +97,31 @@ void UIManager::Open(BaseUI& ui) {
             ViewStack::Show(ui, interactiveTrans);
             break;
         default:
+            // Toasts
             ViewStack::Show(ui, tipsTrans);
     }
 }
 
+void UIManager::PlaceBeforeOpening() {
+    const engine::Transform* head = Head();
+    if (!head) return;
+
+    // Windows and panels that are already open stay where they are.
+    const bool isFirst = _windowManager.WindowCount() == 0 && _panelManager.PanelCount() == 0;
+    if (isFirst) {
+        const Vector3 middle = headset::PlaceInFrontOf(Transform(), *head, UI_FAR);
+        headset::PlaceKeyboard(*head, UI_FAR);
+        OnOpenVrUI.Raise(middle);
+    }
+
+    // Always move the toasts in front of the user, who may have walked up to the open windows. A toast in its
+    // usual place below the windows would then be out of view.
+    if (tipsTrans) headset::BringForward(*tipsTrans, *head, UI_FAR);
+}
+
 void UIManager::Open(SceneObject* go) {
-    if (const auto ui = go ? go->GetComponent<BaseUI>() : nullptr) Open(*ui);
+    if (!go) return;
+    if (const auto ui = go->GetComponent<BaseUI>()) Open(*ui);
 }
 
 void UIManager::Open(engine::Transform* trans) {
@@ -155,31 +193,46 @@ void UIManager::OpenByPath(Cache& cache, const std::string& path, const ViewCall
         callback(view);
         return;
     }
+
     Cache::Entry& entry = cache.entries[path];
-    if (entry.request != 0) return;
-    const uint32_t request = entry.request = ++m_requests;
-    const auto made = [this, &cache, path, callback, request](const engine::Asset<engine::Template>& source) {
-        const auto asked = cache.entries.find(path);
-        if (asked == cache.entries.end() || asked->second.request != request) return callback(nullptr);
-        cache.entries.erase(asked);
-        if (!source) return callback(nullptr);
-        SceneObject* object = engine::Instantiate(source->Root());
-        const engine::Ref<BaseUI> view = object->GetComponent<BaseUI>();
-        if (!view) {
-            engine::LogError("The template {0} has no BaseUI component, so it can't be opened", path);
-            object->Destroy();
-            return callback(nullptr);
-        }
-        cache.entries[path] = {view};
-        Open(*view);
-        callback(view.Get());
+    // Ignore further requests while the view is loading. It opens as soon as it has loaded.
+    const bool isLoading = entry.request != 0;
+    if (isLoading) return;
+
+    // Number the requests. OpenLoaded() checks whether the view still waits for the request with this number.
+    ++m_requests;
+    const uint32_t request = m_requests;
+    entry.request = request;
+    const auto onLoaded = [=, this, &cache](const engine::Asset<engine::Template>& source) {
+        OpenLoaded(cache, path, request, source, callback);
     };
-    LoadTemplate(absolutePath ? path : Protocol::UIManager::GetAssetsPath(path), {this, made});
+    const std::string key = absolutePath ? path : Protocol::UIManager::GetAssetsPath(path);
+    LoadTemplate(key, {this, onLoaded});
+}
+
+void UIManager::OpenLoaded(Cache& cache, const std::string& path, uint32_t request,
+                           const engine::Asset<engine::Template>& source, const ViewCallback& callback) {
+    // While the template was loading, the view may have been closed, and even requested again.
+    const auto entry = cache.entries.find(path);
+    const bool isStillWanted = entry != cache.entries.end() && entry->second.request == request;
+    if (!isStillWanted) return callback(nullptr);
+
+    // End the request first. If the view can't be created, the next request for this path loads it again.
+    cache.entries.erase(entry);
+    const engine::Ref<BaseUI> view = source ? CreateView(path, *source).Get() : nullptr;
+    if (view) {
+        cache.entries[path] = {.view = view};
+        Open(*view);
+    }
+    callback(view.Get());
 }
 
 void UIManager::OpenPanel(const std::string& path, SceneObject& go) {
-    if (const auto view = m_panels.Find(path)) return Open(*view);
-    m_panels.entries[path] = {go.GetComponent<BaseUI>().Get()};
+    if (const auto view = m_panels.Find(path)) {
+        Open(*view);
+        return;
+    }
+    m_panels.entries[path] = {.view = go.GetComponent<BaseUI>().Get()};
     Open(&go);
 }
 
@@ -191,6 +244,7 @@ void UIManager::CloseAndDestroy(Cache& cache, const std::string& path) {
     const engine::Ref<BaseUI> view = cache.Find(path);
     cache.entries.erase(path);
     if (view) Close(*view);
+    // A handler of that call may have destroyed the view already.
     if (view) view->Owner().Destroy();
 }
 
@@ -199,10 +253,11 @@ void UIManager::CloseAllPanelDestroy(const Names& names) { CloseAllDestroy(m_pan
 void UIManager::CloseAllWindowDestroy(const Names& names) { CloseAllDestroy(m_windows, names); }
 
 void UIManager::CloseAllDestroy(Cache& cache, const Names& names) {
+    const bool closesAll = names.empty();
     for (const std::string& path : cache.Paths()) {
         const auto view = cache.Find(path);
-        if (names.empty() || (view && std::ranges::count(names, view->Owner().Name()) > 0))
-            CloseAndDestroy(cache, path);
+        const bool isNamed = view && std::ranges::count(names, view->Owner().Name()) > 0;
+        if (closesAll || isNamed) CloseAndDestroy(cache, path);
     }
 }
 
@@ -214,90 +269,111 @@ void UIManager::CloseAllUI() {
     _suspensionManager.CloseAll();
 }
 
-void UIManager::HideOrShowAllUI(bool bhide, const Names& names) {
+void UIManager::HideOrShowAllUI(bool hide, const Names& names) {
     for (const auto& layer : {panelTrans, suspensionTrans, bgTrans, interactiveTrans}) {
-        if (layer) layer->Owner().SetActive(!bhide);
+        if (layer) layer->Owner().SetActive(!hide);
     }
-    if (!bhide) return;
+    if (!hide) return;
+
+    // The layer of the windows stays visible, since the windows in `names` stay open. Close the others one by
+    // one.
     for (const std::string& path : m_windows.Paths()) {
-        if (std::ranges::count(names, path) == 0) _windowManager.HideWindow(m_windows.Find(path));
+        const bool staysOpen = std::ranges::count(names, path) > 0;
+        if (!staysOpen) _windowManager.HideWindow(m_windows.Find(path));
     }
 }
 
+/// Returns the layer of the view with this path. Null if there is no such view, or if it's a toast: the layer
+/// of the toasts is never hidden.
 SceneObject* UIManager::LayerOf(const std::string& path) const {
-    const auto object = [](const engine::Ref<engine::Transform>& layer) {
-        return layer ? &layer->Owner() : nullptr;
-    };
     if (const auto window = m_windows.Find(path)) {
         switch (window->uiMode) {
             case UIMode::Panel:
-                return object(panelTrans);
+                return LayerObject(panelTrans);
             case UIMode::Window:
-                return object(windowTrans);
+                return LayerObject(windowTrans);
             case UIMode::Suspension:
-                return object(suspensionTrans);
+                return LayerObject(suspensionTrans);
             case UIMode::Background:
-                return object(bgTrans);
+                return LayerObject(bgTrans);
             case UIMode::Interactive:
-                return object(interactiveTrans);
+                return LayerObject(interactiveTrans);
             default:
                 break;
         }
     }
-    return m_panels.Find(path) ? object(panelTrans) : nullptr;
+    return m_panels.Find(path) ? LayerObject(panelTrans) : nullptr;
 }
 
-void UIManager::HideOrShowOtherLayerExceptThisUI(bool ishide, const std::string& name) {
-    const SceneObject* stays = LayerOf(name);
+void UIManager::HideOrShowOtherLayerExceptThisUI(bool hide, const std::string& openPath) {
+    const SceneObject* ownLayer = LayerOf(openPath);
     for (const auto& layer : {panelTrans, suspensionTrans, bgTrans, interactiveTrans}) {
-        if (layer && &layer->Owner() != stays) layer->Owner().SetActive(!ishide);
+        if (layer && &layer->Owner() != ownLayer) layer->Owner().SetActive(!hide);
     }
-    if (!ishide || !stays) return;
-    const auto others = [&](const Cache& cache, const auto& hide) {
-        for (const std::string& path : cache.Paths()) {
-            if (name.find(path) == std::string::npos) hide(cache.Find(path));
+    // The view's own layer stays visible, so hide the other views in it one by one.
+    if (hide && ownLayer) HideOthersInLayer(*ownLayer, openPath);
+}
+
+void UIManager::HideOthersInLayer(const SceneObject& layer, const std::string& openPath) {
+    // A view whose path is a part of `openPath` stays, too.
+    const auto isOther = [&](const std::string& path) { return openPath.find(path) == std::string::npos; };
+    if (&layer == LayerObject(windowTrans)) {
+        for (const std::string& path : m_windows.Paths()) {
+            if (isOther(path)) _windowManager.HideWindow(m_windows.Find(path));
         }
-    };
-    if (windowTrans && stays == &windowTrans->Owner())
-        others(m_windows, [this](BaseUI* view) { _windowManager.HideWindow(view); });
-    if (panelTrans && stays == &panelTrans->Owner())
-        others(m_panels, [this](BaseUI* view) { _panelManager.HidePanel(view); });
+    }
+    if (&layer == LayerObject(panelTrans)) {
+        for (const std::string& path : m_panels.Paths()) {
+            if (isOther(path)) _panelManager.HidePanel(m_panels.Find(path));
+        }
+    }
 }
 
 // --- In a headset
 
 engine::Transform* UIManager::Head() {
-    if (!hmdTrans) {
-        hmdTrans =
-            GetHmdTrans ? GetHmdTrans() : APPFramework::InputSDK::Player::Instance()->hmdTransform().Get();
-    }
-    return hmdTrans.Get();
+    if (!App::IsVR()) return nullptr;
+    if (m_head) return m_head.Get();
+
+    if (GetHmdTrans)
+        m_head = GetHmdTrans();
+    else
+        m_head = APPFramework::InputSDK::Player::Instance()->hmdTransform().Get();
+    return m_head.Get();
 }
 
 void UIManager::OnFrame() {
-    if (!isMove || !App::IsVR()) return;
-    passTime += engine::FrameTime();
-    if (passTime < uiFollowTime) return;
-    passTime = 0;
+    if (!m_followsHead || !App::IsVR()) return;
+
+    // Check the position of the UI only once every `uiFollowTime` seconds.
+    m_sinceLastCheck += engine::FrameTime();
+    if (m_sinceLastCheck < uiFollowTime) return;
+    m_sinceLastCheck = 0;
     MoveUI();
 }
 
 void UIManager::StopMoveUI() {
-    isMove = false;
+    m_followsHead = false;
     MoveUI();
 }
 
 void UIManager::MoveUI() {
-    const engine::Transform* head = App::IsVR() ? Head() : nullptr;
-    if (!head || m_VRUILocationType == VRUILocationType::Location6Dof) return;
+    const engine::Transform* head = Head();
+    const bool staysInPlace = m_followMode == VRUILocationType::Location6Dof;
+    if (!head || staysInPlace) return;
+
     const Vector3 eyes = head->Position(), forward = head->Forward();
-    const Vector3 wanted = eyes + forward * UI_FAR;
-    const bool upright = m_VRUILocationType == VRUILocationType::Location2Dof;
-    const Vector3 goal = upright ? Vector3{wanted.x, eyes.y, wanted.z} : wanted;
-    if ((Transform().Position() - goal).Length() < DISTANCE) return;
-    Transform().SetPosition(wanted);
+    const Vector3 inFront = eyes + forward * UI_FAR;
+    const bool staysAtEyeHeight = m_followMode == VRUILocationType::Location2Dof;
+    const Vector3 goal = staysAtEyeHeight ? Vector3{inFront.x, eyes.y, inFront.z} : inFront;
+    const bool isNearEnough = (Transform().Position() - goal).Length() < DISTANCE;
+    if (isNearEnough) return;
+
+    // Turn the UI before it's moved to eye height, so that it tilts with the head.
+    Transform().SetPosition(inFront);
     Transform().LookAt(eyes + forward * (2 * UI_FAR));
     Transform().SetPosition(goal);
+
     headset::PlaceKeyboard(*head, UI_FAR);
     if (tipsTrans) headset::BringForward(*tipsTrans, *head, UI_FAR);
 }
@@ -305,6 +381,7 @@ void UIManager::MoveUI() {
 bool UIManager::OnUIEventListener(const std::string& EventType, SceneObject&) {
     if (EventType == "Window") OnWiondowClick.Raise();
     if (EventType == "Blank") OnBlankClick.Raise();
+    // The event ends here: listeners above this object don't get it.
     return false;
 }
 

@@ -77,11 +77,11 @@ public:
     void CloseAllUI();
     /// Hides or shows all layers except windows and toasts. Hiding also closes the windows that were opened
     /// by path, except those whose paths are in `names`. Showing doesn't open them again.
-    void HideOrShowAllUI(bool bhide, const Names& names = {});
+    void HideOrShowAllUI(bool hide, const Names& names = {});
     /// Hides or shows all layers except three: the windows, the toasts, and the layer that contains the view
-    /// with the path `name`. If that view is a window, hiding also hides all other windows that were opened
-    /// by path. The same applies to panels.
-    void HideOrShowOtherLayerExceptThisUI(bool ishide, const std::string& name);
+    /// with the path `openPath`. If that view is a window, hiding also hides all other windows that were
+    /// opened by path. The same applies to panels.
+    void HideOrShowOtherLayerExceptThisUI(bool hide, const std::string& openPath);
     size_t GetUIWindowCount() const { return _windowManager.WindowCount(); }
     size_t GetUIPanelCount() { return _panelManager.PanelCount(); }
     size_t GetUISuspensionCount() const { return _suspensionManager.Count(); }
@@ -95,12 +95,12 @@ public:
     /// `UI_FAR`: distance from the head to the UI. `DISTANCE`: how far the UI may be from its place in front
     /// of the user before it's moved there again. Both in metres.
     static constexpr float UI_FAR = 3, DISTANCE = 2;
-    void StartMoveUI() { isMove = true; }
+    void StartMoveUI() { m_followsHead = true; }
     /// Stops the UI from following the user's head. If the UI is too far away, moves it in front of the user
     /// one last time.
     void StopMoveUI();
-    /// Sets how often to check whether the UI is still in front of the user: once every `itime` seconds.
-    void ChangeUiFollowTime(float itime) { uiFollowTime = itime; }
+    /// Sets how often to check whether the UI is still in front of the user: once in this many seconds.
+    void ChangeUiFollowTime(float seconds) { uiFollowTime = seconds; }
     /// Optional function that returns the transform of the user's head. If it isn't set, the UI uses
     /// Player::hmdTransform().
     engine::Delegate<engine::Transform*()> GetHmdTrans;
@@ -154,12 +154,23 @@ private:
         std::map<std::string, Entry> entries;
     };
 
+    /// In a headset, moves the layers of the UI in front of the user before a view opens.
+    void PlaceBeforeOpening();
     void OpenByPath(Cache& cache, const std::string& path, const ViewCallback& callback, bool absolutePath);
+    /// Opens a view whose template has been loaded for the `request` with this number. `source` is null if
+    /// loading has failed.
+    void OpenLoaded(Cache& cache, const std::string& path, uint32_t request,
+                    const engine::Asset<engine::Template>& source, const ViewCallback& callback);
     void CloseAndDestroy(Cache& cache, const std::string& path);
     void CloseAllDestroy(Cache& cache, const Names& names);
     engine::SceneObject* LayerOf(const std::string& path) const;
+    /// Hides the windows or panels in this layer that were opened by path, except the one with the path
+    /// `openPath`.
+    void HideOthersInLayer(const engine::SceneObject& layer, const std::string& openPath);
 
+    /// Returns the transform of the user's head. Null if the user has no headset.
     engine::Transform* Head();
+    /// Moves the UI in front of the user if it's too far away from there.
     void MoveUI();
 
     engine::Ref<engine::Transform> panelTrans, windowTrans, tipsTrans, suspensionTrans, bgTrans,
@@ -172,12 +183,17 @@ private:
     engine::Ref<engine::SceneObject> m_headTop;
     Protocol::IBraceletUI* _braceletUI = nullptr;
     Cache m_panels, m_windows;
+    /// Number of the last request to load a view.
     uint32_t m_requests = 0;
 
-    float uiFollowTime = 1, passTime = 0;
-    bool isMove = true;
-    Protocol::VRUILocationType m_VRUILocationType = Protocol::VRUILocationType::Location2Dof;
-    engine::Ref<engine::Transform> hmdTrans;
+    /// `uiFollowTime`: how often to check whether the UI is still in front of the user. `m_sinceLastCheck`:
+    /// time since the last check. Both in seconds.
+    float uiFollowTime = 1, m_sinceLastCheck = 0;
+    /// Whether the UI follows the user's head.
+    bool m_followsHead = true;
+    /// How the view that was opened last wants the UI to stay in front of the user.
+    Protocol::VRUILocationType m_followMode = Protocol::VRUILocationType::Location2Dof;
+    engine::Ref<engine::Transform> m_head;
 };
 
 }  // namespace Telvo::Zuzi::QEL::UI

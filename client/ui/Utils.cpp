@@ -17,7 +17,8 @@ void Utils::Enqueue(std::function<std::string()> text) {
 
 engine::TweenHandle Utils::InvokeRepeat(float delayedTimer, std::function<void()> callback,
                                         int32_t loopTimes) {
-    return engine::Tweens::Get().Repeat(nullptr, delayedTimer, delayedTimer, loopTimes, std::move(callback));
+    return engine::Tweens::Get().Repeat(/*owner=*/nullptr, /*delay=*/delayedTimer, /*period=*/delayedTimer,
+                                        loopTimes, std::move(callback));
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -1,7 +1,11 @@
 #include "client/venue/MakeTransparent.h"
 
 void MakeTransparent(engine::Material& material) {
-    constexpr int SourceAlpha = 5, OneMinusSourceAlpha = 10, Transparent = 3000, TransparentMode = 3;
+    // The numbers that shaders and materials use for blend factors, render queues and blend modes.
+    constexpr int SourceAlpha = 5, OneMinusSourceAlpha = 10;
+    constexpr int TransparentQueue = 3000;
+    constexpr int TransparentMode = 3;
+
     material.SetTag("RenderType", "Transparent");
     material.SetInteger("_SrcBlend", SourceAlpha);
     material.SetInteger("_DstBlend", OneMinusSourceAlpha);
@@ -10,5 +14,5 @@ void MakeTransparent(engine::Material& material) {
     material.DisableKeyword("_ALPHATEST_ON");
     material.DisableKeyword("_ALPHAPREMULTIPLY_ON");
     material.EnableKeyword("_ALPHABLEND_ON");
-    material.SetRenderQueue(Transparent);
+    material.SetRenderQueue(TransparentQueue);
 }

@@ -18,19 +18,28 @@ void AudioEffectPlayer::PlayEffect(AudioSource* source, const std::string& effec
 }
 
 engine::Task<> AudioEffectPlayer::PlayPooled(std::string effectName, Completion complete) {
-    if (!m_template) m_template = Catalog::OfClient().LoadAsset<engine::Template>("audiosource.prefab");
-    const auto load = m_template;
-    co_await load;
-    // If the audio source's template couldn't be loaded, reset `m_template`, so that the next sound tries
-    // again.
-    if (!load->Result() && m_template == load) m_template = nullptr;
-    if (!_effectPool && load->Result()) _effectPool.emplace(&load->Result()->Root());
+    co_await LoadPool();
     if (_effectPool) {
-        const engine::Ref<engine::SceneObject> player = _effectPool->Get(true);
+        const engine::Ref<engine::SceneObject> player = _effectPool->Get(/*needDontDestroyOnLoad=*/true);
         co_await Play(player->GetComponent<AudioSource>().Get(), std::move(effectName));
         _effectPool->Release(player.Get());
     }
     if (complete) complete();
+}
+
+/// Creates `_effectPool` if it doesn't exist yet. It still doesn't exist afterwards if the template for its
+/// audio sources can't be loaded.
+engine::Task<> AudioEffectPlayer::LoadPool() {
+    if (!m_template) m_template = Catalog::OfClient().LoadAsset<engine::Template>("audiosource.prefab");
+    const auto load = m_template;
+    co_await load;
+
+    if (load->Result()) {
+        if (!_effectPool) _effectPool.emplace(&load->Result()->Root());
+    } else if (m_template == load) {
+        // Let the next sound try again, unless another one has already started a new attempt.
+        m_template = nullptr;
+    }
 }
 
 engine::Task<> AudioEffectPlayer::PlayOn(engine::Ref<AudioSource> source, std::string effectName,
@@ -40,10 +49,13 @@ engine::Task<> AudioEffectPlayer::PlayOn(engine::Ref<AudioSource> source, std::s
 }
 
 engine::Task<> AudioEffectPlayer::Play(engine::Ref<AudioSource> source, std::string effectName) {
-    const uint32_t stops = source ? source->StopCount() : 0;
+    const uint32_t stopsBefore = source ? source->StopCount() : 0;
     const engine::Asset<AudioClip> clip = co_await LoadClip(effectName);
     if (!clip) engine::LogWarning("There is no sound \"{0}\"", effectName);
-    if (!clip || !source || source->StopCount() != stops) co_return;
+    if (!clip || !source) co_return;
+
+    const bool wasStoppedWhileLoading = source->StopCount() != stopsBefore;
+    if (wasStoppedWhileLoading) co_return;
     source->SetClip(clip);
     source->Play();
     co_await engine::Seconds(clip->Length());

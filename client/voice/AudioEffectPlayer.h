@@ -38,6 +38,7 @@ public:
 
 private:
     engine::Task<> PlayPooled(std::string effectName, Completion complete);
+    engine::Task<> LoadPool();
     static engine::Task<> Play(engine::Ref<engine::AudioSource> source, std::string effectName);
     engine::Task<> PlayOn(engine::Ref<engine::AudioSource> source, std::string effectName,
                           Completion complete);

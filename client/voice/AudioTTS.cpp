@@ -22,17 +22,19 @@ void AudioTTS::Stop() {
 }
 
 engine::Task<> AudioTTS::Speak(std::string key) {
-    const uint32_t stops = m_Audio ? m_Audio->StopCount() : 0;
+    const uint32_t stopsBefore = m_Audio ? m_Audio->StopCount() : 0;
     const engine::Asset<engine::AudioClip> prompt = co_await AudioEffectPlayer::LoadClip(
         AssetsCenter::GetAssetsPath(engine::Format("Audio/Voice/{0}.wav", key)));
     if (!prompt || !m_Audio) {
         OnTTSError.Raise(engine::Format("There is no prompt \"{0}\", or no AudioSource", key));
         co_return;
     }
-    // Don't play a prompt that was stopped while it was loading.
-    if (m_Audio->StopCount() != stops) co_return;
+
+    const bool wasStoppedWhileLoading = m_Audio->StopCount() != stopsBefore;
+    if (wasStoppedWhileLoading) co_return;
     m_Audio->SetClip(prompt);
     m_Audio->Play();
+
     while (m_Audio->IsPlaying()) co_await engine::Seconds(1);
     APPFramework::Utility::LoggerUtils::Log("Play End");
     OnPlayEnd.Raise();

@@ -15,20 +15,29 @@ std::optional<Ears> Ears::Find() {
     const Player* rig = Player::Instance();
     const engine::Transform* head = rig ? rig->hmdTransform() : nullptr;
     if (!head) return std::nullopt;
-    const engine::Transform* look = head;
-    if (const auto view = rig->GetComponent<MetaCore::PlayerThirdCamera>()) {
-        if (const auto camera = view->GetThirdCamera()) look = &camera->Transform();
+
+    // The direction is that of the third-person camera if there is one, otherwise that of the head.
+    const engine::Transform* eyes = head;
+    if (const auto thirdPersonView = rig->GetComponent<MetaCore::PlayerThirdCamera>()) {
+        if (const auto camera = thirdPersonView->GetThirdCamera()) eyes = &camera->Transform();
     }
-    return Ears{head->Position(), look->Forward(), look->Euler()};
+    return Ears{.place = head->Position(), .forward = eyes->Forward(), .euler = eyes->Euler()};
 }
 
 Ears::Direction Ears::Towards(Vector3 other) const {
-    const Vector3 way = other - place;
-    const Vector3 along = way.Horizontal(), ahead = forward.Horizontal();
-    const bool isRight = way.x * forward.z - way.z * forward.x >= 0;
-    const float turn = engine::Angle(ahead, along) * (isRight ? 1 : -1);
-    const float elevation = std::atan2(way.y, along.Length()) * engine::RadiansToDegrees;
-    return {engine::WrapDegrees(90 - turn), engine::WrapDegrees(elevation), way.Length()};
+    const Vector3 offset = other - place;
+    const Vector3 horizontalOffset = offset.Horizontal();
+
+    // Angle() has no sign. The cross product tells on which side the other position is.
+    const bool isRight = offset.x * forward.z - offset.z * forward.x >= 0;
+    const float angleFromAhead = engine::Angle(forward.Horizontal(), horizontalOffset);
+    const float angleToTheRight = isRight ? angleFromAhead : -angleFromAhead;
+
+    const float elevation = std::atan2(offset.y, horizontalOffset.Length()) * engine::RadiansToDegrees;
+    // The voice rooms count the angle from the right to the left: 0 is right, 90 is ahead.
+    return {.horiAngle = engine::WrapDegrees(90 - angleToTheRight),
+            .vertAngle = engine::WrapDegrees(elevation),
+            .distance = offset.Length()};
 }
 
 }  // namespace Telvo::Zuzi::QEL::Rtc

@@ -36,27 +36,33 @@ void RtcClient::OnPhoneAnswered(std::shared_ptr<World::Protocol::Defines::PhoneA
 
 void RtcClient::StartPhone() {
     Log("StartPhone");
-    if (curUseMode == RtcUseMode::Phone) return;
+    if (m_mode == RtcUseMode::Phone) return;
     if (!phoneInfo) return Log(" StartPhone:phoneInfo is null");
     if (PhoneIsLogin) return Log(" StartPhone:already login");
+
+    // Leave the near room before the mode changes: in phone mode, EndVoice() does nothing.
     EndVoice();
-    startPhoneTime = engine::ToText(DataAnalysis::currentTime());
-    curUseMode = RtcUseMode::Phone;
+    m_callStartTime = engine::ToText(DataAnalysis::currentTime());
+    m_mode = RtcUseMode::Phone;
+
     QRTCToken = phoneInfo->token.value_or("");
     roomName = phoneInfo->roomName.value_or("");
     Log(" qrtc phone networkId:{0} room name:{1}", OwnId(), roomName);
     StartPhoneAfter(BetweenRooms);
-    RequestMicrophone(RecordSourceType::RecordTypeRtcCall, true);
+    RequestMicrophone(RecordSourceType::RecordTypeRtcCall, /*on=*/true);
 }
 
 void RtcClient::StartPhoneAfter(double seconds) {
-    reloginNormalRoom.Stop();
-    reloginNormalRoom = StartTask(LoginRTCNormalRoom(seconds));
+    m_joinCallRoom.Stop();
+    m_joinCallRoom = StartTask(JoinCallRoom(seconds));
 }
 
-engine::Task<> RtcClient::LoginRTCNormalRoom(double seconds) {
+/// Joins the room of the current call after a delay.
+engine::Task<> RtcClient::JoinCallRoom(double seconds) {
     co_await engine::Seconds(seconds);
-    if (paused || disconnected || curUseMode != RtcUseMode::Phone) co_return;
+    const bool hasCallEnded = m_mode != RtcUseMode::Phone;
+    if (paused || disconnected || hasCallEnded) co_return;
+
     Log(" LoginRTCNormalRoom");
     if (PhoneIsLogin) {
         Log(" LoginRTCNormalRoom already login, skip");
@@ -64,30 +70,36 @@ engine::Task<> RtcClient::LoginRTCNormalRoom(double seconds) {
     }
     const auto room = ServiceManager::Get<IPhoneRoomRtcService>();
     if (!room->Inited()) co_return;
-    room->Start(QRTCCerPath, QRTCToken, roomName, OwnId(), true);
+
+    room->Start(QRTCCerPath, QRTCToken, roomName, OwnId(), /*isEnable=*/true);
     PhoneIsLogin = true;
-    ApplySettings(true);
+    ApplySettings(/*isPhone=*/true);
 }
 
 void RtcClient::StopPhone() {
     Log(" StopPhone");
-    if (curUseMode != RtcUseMode::Phone) return;
+    if (m_mode != RtcUseMode::Phone) return;
+
     ServiceManager::Get<IPhoneRoomRtcService>()->Stop();
     phoneInfo.reset();
-    curUseMode = RtcUseMode::Rtc;
+    m_mode = RtcUseMode::Rtc;
     PhoneIsLogin = false;
+
+    // Return to the near room, and cancel a login to the call's room that is still waiting.
     StartVoiceAfter(BetweenRooms);
-    reloginNormalRoom.Stop();
-    ReportFriendPhoneData(phoneCallID, startPhoneTime, engine::ToText(DataAnalysis::currentTime()));
-    RequestMicrophone(RecordSourceType::RecordTypeRtcCall, false);
+    m_joinCallRoom.Stop();
+
+    ReportFriendPhoneData(phoneCallID, m_callStartTime, engine::ToText(DataAnalysis::currentTime()));
+    RequestMicrophone(RecordSourceType::RecordTypeRtcCall, /*on=*/false);
     OnCallEnded.Raise();
 }
 
-void RtcClient::ReportFriendPhoneData(const std::string& p3001, const std::string& p3003,
-                                      const std::string& p3004) {
+void RtcClient::ReportFriendPhoneData(const std::string& callId, const std::string& startTime,
+                                      const std::string& endTime) {
     const auto report = std::make_shared<MetaCore::Message::DataAnalysisUpload>();
-    report->table = {{"003001", p3001}, {"003003", p3003}, {"003004", p3004}};
+    report->table = {{"003001", callId}, {"003003", startTime}, {"003004", endTime}};
     report->source = MetaCore::DataSource::LOGID_1094107;
+    // The module that sends the report adds these values.
     report->hasTimeStamp = report->hasSpaceId = report->hasSpaceName = report->hasUUID = true;
     engine::MessageBus::Get().Post(MetaCore::Message::Type::DataAnalysisUpload, report);
 }
@@ -105,20 +117,23 @@ void RtcClient::OnPause(bool isPaused) {
         PauseRtc();
     else
         ResumeRtc();
-    ApplySettings(false);
-    ApplySettings(true);
+
+    // During a pause, the microphone and the speakers are muted in all rooms.
+    ApplySettings(/*isPhone=*/false);
+    ApplySettings(/*isPhone=*/true);
 }
 
 void RtcClient::PauseRtc() {
     Log(" PauseRtc");
     if (phoneInfo) HangUp();
     StopPhone();
+    // This also cancels the return to the near room that StopPhone() has just scheduled.
     EndVoice();
 }
 
 void RtcClient::ResumeRtc() {
     Log(" ResumeRtc");
-    if (curUseMode == RtcUseMode::Phone)
+    if (m_mode == RtcUseMode::Phone)
         StartPhoneAfter(AfterInterruption);
     else
         StartVoiceAfter(AfterInterruption);
@@ -126,25 +141,37 @@ void RtcClient::ResumeRtc() {
 
 void RtcClient::OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
     const std::string& type = event->type;
-    const bool lost = type == Events::Reconnecting || type == Events::Disconnected;
-    if (type == Events::Logout) {
-        // Reset the microphone, the speakers, muted players and the ban for the next user.
-        PauseRtc();
-        shouldStartVoice = false;
-        firstStartVoice = true;
-        isMicrophoneEnablePhone = isSpeakerEnable = isSpeakerEnablePhone = true;
-        restartVoice.Stop();
-        RtcManager::Instance()->voiceUserBan = false;
-        RtcManager::Instance()->ForgetMutedUsers();
-    }
-    const bool back = type == Events::ReconnectSussess || type == Events::LoginSuccessed;
-    if (!lost && !back) return;
+    if (type == Events::Logout) ResetForNextUser();
+
+    const bool isConnectionLost = type == Events::Reconnecting || type == Events::Disconnected;
+    const bool isConnectionBack = type == Events::ReconnectSussess || type == Events::LoginSuccessed;
+    if (!isConnectionLost && !isConnectionBack) return;
     Log(" {0}", type);
-    disconnected = lost;
-    if (type == Events::Disconnected) shouldStartVoice = false;
-    if (lost) return PauseRtc();
-    HangUp();
-    ResumeRtc();
+    disconnected = isConnectionLost;
+    // After "Disconnected", the near room isn't joined again before the next "StartVoice" message.
+    if (type == Events::Disconnected) m_wantsNearRoom = false;
+
+    if (isConnectionLost) {
+        PauseRtc();
+    } else {
+        // The server may still have the call: when PauseRtc() ended it, the connection was already lost.
+        HangUp();
+        ResumeRtc();
+    }
+}
+
+/// Leaves all rooms when the user signs out. Resets the microphone, the speakers, muted players and the ban.
+void RtcClient::ResetForNextUser() {
+    PauseRtc();
+    m_wantsNearRoom = false;
+    // The next user's first "StartVoice" message sets the microphone for the near room.
+    m_isFirstStart = true;
+    isMicrophoneEnablePhone = true;
+    isSpeakerEnable = true;
+    isSpeakerEnablePhone = true;
+    m_joinNearRoom.Stop();
+    RtcManager::Instance()->voiceUserBan = false;
+    RtcManager::Instance()->ForgetMutedUsers();
 }
 
 }  // namespace Telvo::Zuzi::QEL::Rtc

@@ -50,29 +50,36 @@ uint64_t RtcClient::OwnId() {
 void RtcClient::OnCreated() {
     // Register this component as the singleton, so that IsInstanceValid() returns true from now on.
     Instance();
-    const float range = engine::Preferences::Get().GetFloat(VOICERANGE, voiceRange);
+
+    const float savedRange = engine::Preferences::Get().GetFloat(VOICERANGE, voiceRange);
     // Ignore a saved range of 0. It would silence all nearby players after every start of the client.
-    if (IsValidRange(range) && range > 0) voiceRange = range;
+    if (IsValidRange(savedRange) && savedRange > 0) voiceRange = savedRange;
     voiceVolume = engine::Preferences::Get().GetInt(VOICEVOLUME, voiceVolume);
     Log("[Start]voiceRange:{0} voiceVolume:{1}", voiceRange, voiceVolume);
 }
 
 void RtcClient::OnStarted() {
+    constexpr bool Immediately = true;
+    const auto enableNearMicrophone = [this](bool enable) { SetMicrophoneEnable(enable, /*isPhone=*/false); };
+    const auto enableNearSpeaker = [this](bool enable) { SetSpeakerEnable(enable, /*isPhone=*/false); };
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::StartVoice, {this, &RtcClient::OnStartVoice}, true);
-    bus.Subscribe(Topics::EndVoice, {this, &RtcClient::OnEndVoice}, true);
-    bus.Subscribe(Topics::EnableMic, {this, [this](bool on) { SetMicrophoneEnable(on, false); }}, true);
-    bus.Subscribe(Topics::EnableSpeaker, {this, [this](bool on) { SetSpeakerEnable(on, false); }}, true);
-    bus.Subscribe(Topics::InternalCoreEvent, {this, &RtcClient::OnCoreEvent}, true);
+    bus.Subscribe(Topics::StartVoice, {this, &RtcClient::OnStartVoice}, Immediately);
+    bus.Subscribe(Topics::EndVoice, {this, &RtcClient::OnEndVoice}, Immediately);
+    bus.Subscribe(Topics::EnableMic, {this, enableNearMicrophone}, Immediately);
+    bus.Subscribe(Topics::EnableSpeaker, {this, enableNearSpeaker}, Immediately);
+    bus.Subscribe(Topics::InternalCoreEvent, {this, &RtcClient::OnCoreEvent}, Immediately);
+
     AudioRecordManager::Instance()->Subscribe(RecordDataType::RecordTypeRtc,
                                               {this, &RtcClient::OnMicrophone});
 
     const auto nearRoom = ServiceManager::Get<INearRoomRtcService>();
     nearRoom->OnNearRoomLoginSuccess() += {this, &RtcClient::OnNearRoomLogin};
     nearRoom->OnNearRoomMessage() += {this, &RtcClient::OnNearRoomMessage};
-    ServiceManager::Get<IPhoneRoomRtcService>()->OnPhoneRoomMessage() +=
-        {this, &RtcClient::OnPhoneRoomMessage};
-    if (const auto calls = QELBase::Plugin::PhoneSDK::Instance()) {
+    const auto phoneRoom = ServiceManager::Get<IPhoneRoomRtcService>();
+    phoneRoom->OnPhoneRoomMessage() += {this, &RtcClient::OnPhoneRoomMessage};
+
+    const auto calls = QELBase::Plugin::PhoneSDK::Instance();
+    if (calls) {
         calls->PhoneAnsweredEvent() += {this, &RtcClient::OnPhoneAnswered};
         calls->PhoneAbortEvent() += {this, [this](const auto&) { StopPhone(); }};
         calls->PhoneHangUpEvent() += {this, [this](const auto&) { StopPhone(); }};
@@ -80,6 +87,7 @@ void RtcClient::OnStarted() {
 }
 
 void RtcClient::OnDestroyed() {
+    // If one of these steps fails, the next ones must still run.
     engine::CatchAndLog("Voice", [this] { EndVoice(); });
     engine::CatchAndLog("Voice", [this] { StopPhone(); });
     Singleton2::OnDestroyed();
@@ -87,108 +95,134 @@ void RtcClient::OnDestroyed() {
 
 // ---- Joining and leaving the near room
 
-void RtcClient::OnStartVoice(const std::shared_ptr<MetaCore::Message::StartVoice>& wish) {
-    Log(" OnStartVoice enableMic:{0}", wish->enableMic);
-    shouldStartVoice = true;
-    needEnableMic = wish->enableMic;
-    if (std::exchange(firstStartVoice, false)) isMicrophoneEnable = wish->enableMic;
-    StartVoiceAfter(0);
+void RtcClient::OnStartVoice(const std::shared_ptr<MetaCore::Message::StartVoice>& message) {
+    Log(" OnStartVoice enableMic:{0}", message->enableMic);
+    m_wantsNearRoom = true;
+    needEnableMic = message->enableMic;
+
+    // Only the first message after a sign-in sets the microphone. Later ones leave it as the user has set it.
+    if (m_isFirstStart) isMicrophoneEnable = message->enableMic;
+    m_isFirstStart = false;
+
+    StartVoiceAfter(/*seconds=*/0);
 }
 
 void RtcClient::OnEndVoice() {
-    shouldStartVoice = false;
+    m_wantsNearRoom = false;
     EndVoice();
 }
 
 void RtcClient::StartVoiceAfter(double seconds) {
-    restartVoice.Stop();
+    m_joinNearRoom.Stop();
     // Don't start a task while this component is being destroyed: that would log an error. OnDestroyed()
     // calls this function indirectly if it ends a voice call.
-    if (Owner().ActiveInHierarchy()) restartVoice = StartTask(RestartVoice(seconds));
+    if (Owner().ActiveInHierarchy()) m_joinNearRoom = StartTask(RestartVoice(seconds));
 }
 
 engine::Task<> RtcClient::RestartVoice(double seconds) {
     co_await engine::Seconds(seconds);
-    if (!paused && !disconnected && shouldStartVoice) StartVoice();
+    const bool canStart = !paused && !disconnected;
+    if (canStart && m_wantsNearRoom) StartVoice();
 }
 
 void RtcClient::StartVoice() {
     Log("StartVoice");
     if (paused || disconnected) return;
     if (QRTCIsLogin) return Log(" StartVoice:already login");
-    if (curUseMode == RtcUseMode::Phone) return;
+    if (m_mode == RtcUseMode::Phone) return;
     if (!GlobalData::Instance().Me) return Log(" qrtc StartVoice() fail: Instance.Me is null");
     Log(" startLoginRoom networkId:{0}", OwnId());
+
     EndTokenRequests();
     // Each series of token requests needs its own id, even if two series begin within the same millisecond.
-    tryStartLoginRoomTs = m_lastSeries = std::max(m_lastSeries + 1, TheClock().UtcMilliseconds());
-    tryStartLoginRoom = StartTask(RequestToken(tryStartLoginRoomTs));
-    RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, true);
+    m_lastSeries = std::max(m_lastSeries + 1, TheClock().UtcMilliseconds());
+    m_currentSeries = m_lastSeries;
+    m_tokenRequests = StartTask(RequestToken(m_currentSeries));
+
+    RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, /*on=*/true);
 }
 
 /// Requests the token that is needed to join the voice room. Repeats the request if there is no response, but
-/// not after an error response.
-engine::Task<> RtcClient::RequestToken(int64_t ts) {
+/// not after an error response. `series` is the id of this series of requests.
+engine::Task<> RtcClient::RequestToken(int64_t series) {
     constexpr int Retries = 10;
-    constexpr double Limit = 5;
+    constexpr double SecondsToWait = 5;
+    const auto onResponse = [this, series](NetworkErrorCode code, const engine::Payload& response) {
+        OnToken(series, code, response);
+    };
+
     for (int attempt = 0; attempt <= Retries; ++attempt) {
-        Log(" startLoginRoom attemp:{0} ts:{1}", attempt, ts);
-        const double asked = TheClock().RealTime();
-        NetworkManager::Instance()->GetVoiceToken(
-            "004", roomName, engine::ToText(OwnId()), 0,
-            {this, [this, ts](NetworkErrorCode code, const engine::Payload& answer) {
-                 OnToken(ts, code, answer);
-             }});
-        while (tryStartLoginRoomTs == ts && TheClock().RealTime() - asked <= Limit)
+        Log(" startLoginRoom attemp:{0} ts:{1}", attempt, series);
+        const double requestTime = TheClock().RealTime();
+        // The arguments before the callback are ignored, because the server knows the player and the room.
+        NetworkManager::Instance()->GetVoiceToken(/*version=*/"004", roomName, engine::ToText(OwnId()),
+                                                  /*expertTs=*/0, {this, onResponse});
+
+        // When a response arrives, OnToken() resets `m_currentSeries`.
+        while (m_currentSeries == series && TheClock().RealTime() - requestTime <= SecondsToWait)
             co_await engine::NextFrame();
-        if (tryStartLoginRoomTs != ts) co_return;
+        const bool hasResponse = m_currentSeries != series;
+        if (hasResponse) co_return;
     }
-    tryStartLoginRoomTs = 0;
-    RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, false);
+
+    // Nothing has responded to any request. Give up, and release the microphone that StartVoice() requested.
+    m_currentSeries = 0;
+    RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, /*on=*/false);
 }
 
-void RtcClient::OnToken(int64_t ts, NetworkErrorCode code, const engine::Payload& answer) {
+void RtcClient::OnToken(int64_t series, NetworkErrorCode code, const engine::Payload& response) {
     Log(" startLoginRoom onResponse");
-    if (tryStartLoginRoomTs != ts) return Log(" startLoginRoom onResponse ignore");
-    tryStartLoginRoomTs = 0;
-    using World::Protocol::Defines::ChatTokenResponse;
-    if (const auto token = answer.GetShared<ChatTokenResponse>();
-        token && code == NetworkErrorCode::Success) {
-        QRTCToken = token->ChatToken;
-        roomName = token->RoomName;
-        const auto& sounds = token->Background;
-        BGToken = sounds ? sounds->ChatToken : "";
-        bgRoomName = sounds ? sounds->RoomName : "";
-        BGCellLevel = sounds ? sounds->CellLevel : 0;
-        BGSpaceLevel = sounds ? sounds->SpaceLevel : 0;
-        Log(" startLoginRoom roomName:{0} bgRoomName:{1} BGCellLevel:{2} BGSpaceLevel:{3}", roomName,
-            bgRoomName, BGCellLevel, BGSpaceLevel);
-        engine::CatchAndLog("Near room", [this] { LoginRTCRoom(); });
+    const bool isOutdated = m_currentSeries != series;
+    if (isOutdated) return Log(" startLoginRoom onResponse ignore");
+    m_currentSeries = 0;
+
+    const auto token = response.GetShared<World::Protocol::Defines::ChatTokenResponse>();
+    if (token && code == NetworkErrorCode::Success) {
+        StoreToken(*token);
+        engine::CatchAndLog("Near room", [this] { JoinNearRoom(); });
     } else if (code == NetworkErrorCode::VoiceUserBan) {
         LoggerUtils::LogError("[Vask][RtcClient] startLoginRoom User Banned");
         RtcManager::Instance()->SendVoiceUserBanEvent();
     } else {
         LoggerUtils::LogError("[Vask][RtcClient] startLoginRoom NetworkErrorCode:" + ToString(code));
     }
+
     // If the client hasn't joined the room, release the microphone. Keep it if another token request is
     // running: listeners may start one when they hear that the user is banned.
-    if (!QRTCIsLogin && tryStartLoginRoomTs == 0)
-        RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, false);
+    const bool isRequestRunning = m_currentSeries != 0;
+    if (!QRTCIsLogin && !isRequestRunning)
+        RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, /*on=*/false);
+}
+
+/// Stores the names and tokens of the near room and of the space's background sounds, if it has any.
+void RtcClient::StoreToken(const World::Protocol::Defines::ChatTokenResponse& token) {
+    QRTCToken = token.ChatToken;
+    roomName = token.RoomName;
+
+    const auto& background = token.Background;
+    BGToken = background ? background->ChatToken : "";
+    bgRoomName = background ? background->RoomName : "";
+    BGCellLevel = background ? background->CellLevel : 0;
+    BGSpaceLevel = background ? background->SpaceLevel : 0;
+
+    Log(" startLoginRoom roomName:{0} bgRoomName:{1} BGCellLevel:{2} BGSpaceLevel:{3}", roomName, bgRoomName,
+        BGCellLevel, BGSpaceLevel);
 }
 
 void RtcClient::EndTokenRequests() {
-    tryStartLoginRoomTs = 0;
-    tryStartLoginRoom.Stop();
+    m_currentSeries = 0;
+    m_tokenRequests.Stop();
 }
 
-void RtcClient::LoginRTCRoom() {
+void RtcClient::JoinNearRoom() {
     Log(" LoginRTCRoom roomName:{0}", roomName);
     if (QRTCIsLogin) return Log(" LoginRTCRoom already login, skip");
     const auto room = ServiceManager::Get<INearRoomRtcService>();
-    if (!room->Inited() || !OwnId()) return Log(" LoginRTCRoom: no room service or no player");
-    room->Start(QRTCCerPath, QRTCToken, roomName, OwnId(), true);
+    if (!room->Inited() || OwnId() == 0) return Log(" LoginRTCRoom: no room service or no player");
+
+    room->Start(QRTCCerPath, QRTCToken, roomName, OwnId(), /*isEnable=*/true);
     QRTCIsLogin = true;
-    ApplySettings(false);
+    ApplySettings(/*isPhone=*/false);
     m_loginTimeout = StartTask(RejoinAfterTimeout());
 }
 
@@ -199,21 +233,27 @@ engine::Task<> RtcClient::RejoinAfterTimeout() {
     constexpr double Limit = 15;
     co_await engine::Seconds(Limit);
     LoggerUtils::LogError("[Vask][RtcClient] LoginRTCRoom: no response to the login, requesting a new token");
+    // EndVoice() also stops this task. The next line still runs, because a task only ends where it waits.
     EndVoice();
-    StartVoiceAfter(0);
+    StartVoiceAfter(/*seconds=*/0);
 }
 
 void RtcClient::OnNearRoomLogin() {
     m_loginTimeout.Stop();
+    // Let OnAfterFrame() send the player's position at once, without waiting for the usual interval.
     _lastUpdateTime = 0;
-    ApplySettings(false);
+    ApplySettings(/*isPhone=*/false);
 }
 
 void RtcClient::LoginBgRoom() {
-    if (bgRoomName.empty() || BGToken.empty() || BGSpaceLevel == 0 || BGCellLevel == 0) return;
+    const bool hasBackgroundRoom =
+        !bgRoomName.empty() && !BGToken.empty() && BGSpaceLevel != 0 && BGCellLevel != 0;
+    if (!hasBackgroundRoom) return;
     if (!std::in_range<int32_t>(BGSpaceLevel) || !std::in_range<int32_t>(BGCellLevel))
         return engine::LogError("The background room's levels are out of range");
+
     const auto room = ServiceManager::Get<IBgRoomRtcService>();
+    // The library may need these numbers to convert positions.
     room->SetConvertArgs(static_cast<int32_t>(BGSpaceLevel), static_cast<int32_t>(BGCellLevel));
     room->Start(QRTCCerPath, BGToken, bgRoomName, OwnId());
     room->EnableBgm(isBgmEnable);
@@ -221,38 +261,48 @@ void RtcClient::LoginBgRoom() {
 
 void RtcClient::EndVoice() {
     Log(" EndVoice");
-    if (curUseMode != RtcUseMode::Rtc) return;
-    const auto sounds = ServiceManager::Get<IBgRoomRtcService>();
-    sounds->EnableBgm(false);
+    // During a call, the near room has already been left.
+    if (m_mode != RtcUseMode::Rtc) return;
+
+    const auto backgroundRoom = ServiceManager::Get<IBgRoomRtcService>();
+    backgroundRoom->EnableBgm(false);
     if (QRTCIsLogin) {
         // Unsubscribe while `QRTCIsLogin` is still true. Afterwards, these two calls would do nothing.
         RtcManager::Instance()->StopSubscribeAllNearbyPlayers();
         RtcManager::Instance()->StopSubscribeAllMeetingSpeakers();
     }
     QRTCIsLogin = false;
-    restartVoice.Stop();
+
+    // Cancel what would join the near room later.
+    m_joinNearRoom.Stop();
     m_loginTimeout.Stop();
     EndTokenRequests();
-    sounds->Stop();
-    RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, false);
+
+    backgroundRoom->Stop();
+    RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, /*on=*/false);
     ServiceManager::Get<INearRoomRtcService>()->Stop();
 }
 
 // ---- In a room
 
+/// Sends the user's position to the near room once a second, and to the background sounds.
 void RtcClient::OnAfterFrame() {
     constexpr double Interval = 1;
     const double now = TheClock().RealTime();
-    if (!QRTCIsLogin || now - _lastUpdateTime < Interval) return;
+    const bool isTooEarly = now - _lastUpdateTime < Interval;
+    if (!QRTCIsLogin || isTooEarly) return;
+
     const uint64_t id = OwnId();
     const std::optional<Ears> ears = Ears::Find();
-    if (!id || !ears) return;
+    const bool hasPlayer = id != 0 && ears;
+    if (!hasPlayer) return;
     _lastUpdateTime = now;
+
     const auto [x, y, z] = ears->place;
-    const auto [down, right, roll] = ears->euler;
+    const auto [angleX, angleY, angleZ] = ears->euler;
     ServiceManager::Get<INearRoomRtcService>()->PublishStreamPosition(
         id, static_cast<int32_t>(x), static_cast<int32_t>(y), static_cast<int32_t>(z));
-    ServiceManager::Get<IBgRoomRtcService>()->UpdateBgSound(x, y, z, down, right, roll);
+    ServiceManager::Get<IBgRoomRtcService>()->UpdateBgSound(x, y, z, angleX, angleY, angleZ);
 }
 
 void RtcClient::OnMicrophone(std::span<const uint8_t> frame) {
@@ -261,10 +311,12 @@ void RtcClient::OnMicrophone(std::span<const uint8_t> frame) {
 }
 
 void RtcClient::RequestMicrophone(RecordSourceType source, bool on) {
-    if (on)
+    if (on) {
         AudioRecordManager::Instance()->StartRecord(source);
-    else if (AudioRecordManager::IsInstanceValid())
+    } else if (AudioRecordManager::IsInstanceValid()) {
+        // Without this check, Instance() would create a manager just to release its microphone.
         AudioRecordManager::Instance()->StopRecord(source);
+    }
 }
 
 /// Handles a message from the servers of a voice room. If the user has said forbidden words, reports them to
@@ -278,8 +330,9 @@ void RtcClient::OnRoomMessage(const char* where, const std::string& message) {
     } catch (const engine::JsonError&) {
         return;
     }
-    if (data.type != "audio" || data.result.words.empty()) return;
-    NetworkManager::Instance()->ChatForbid(message, nullptr);
+    const bool hasForbiddenWords = data.type == "audio" && !data.result.words.empty();
+    if (!hasForbiddenWords) return;
+    NetworkManager::Instance()->ChatForbid(message, /*answer=*/nullptr);
     Log(" ClientManager::{0} 话语中有违规词", where);
 }
 
@@ -288,12 +341,14 @@ void RtcClient::OnRoomMessage(const char* where, const std::string& message) {
 void RtcClient::SetMicrophoneEnable(bool enable, bool isPhone) {
     Log("SetMicrophoneEnable, enable={0}, isPhone={1}, QRTCIsLogin={2}, PhoneIsLogin={3}", enable, isPhone,
         QRTCIsLogin, PhoneIsLogin);
-    (isPhone ? isMicrophoneEnablePhone : isMicrophoneEnable) = enable;
+    bool& setting = isPhone ? isMicrophoneEnablePhone : isMicrophoneEnable;
+    setting = enable;
     UpdateMicrophoneMute(isPhone);
 }
 
 void RtcClient::SetSpeakerEnable(bool enable, bool isPhone) {
-    (isPhone ? isSpeakerEnablePhone : isSpeakerEnable) = enable;
+    bool& setting = isPhone ? isSpeakerEnablePhone : isSpeakerEnable;
+    setting = enable;
     UpdateSpeakerMute(isPhone);
 }
 
@@ -305,28 +360,39 @@ void RtcClient::ApplySettings(bool isPhone) {
 /// Mutes or unmutes the microphone: if `isPhone` is true, in the voice room of the call, otherwise in that
 /// for nearby players. A ban from talking doesn't apply to calls.
 void RtcClient::UpdateMicrophoneMute(bool isPhone) {
-    if (isPhone && PhoneIsLogin)
-        ServiceManager::Get<IPhoneRoomRtcService>()->MuteMicrophone(paused || !isMicrophoneEnablePhone);
-    if (!isPhone && QRTCIsLogin)
-        ServiceManager::Get<INearRoomRtcService>()->MuteMicrophone(paused || !isMicrophoneEnable ||
-                                                                   RtcManager::Instance()->ChatForbid());
+    const bool isInRoom = isPhone ? PhoneIsLogin : QRTCIsLogin;
+    if (!isInRoom) return;
+
+    if (isPhone) {
+        const bool isMute = paused || !isMicrophoneEnablePhone;
+        ServiceManager::Get<IPhoneRoomRtcService>()->MuteMicrophone(isMute);
+    } else {
+        const bool isMute = paused || !isMicrophoneEnable || RtcManager::Instance()->ChatForbid();
+        ServiceManager::Get<INearRoomRtcService>()->MuteMicrophone(isMute);
+    }
 }
 
 void RtcClient::UpdateSpeakerMute(bool isPhone) {
-    if (isPhone && PhoneIsLogin)
-        ServiceManager::Get<IPhoneRoomRtcService>()->MuteSpeaker(paused || !isSpeakerEnablePhone);
-    if (!isPhone && QRTCIsLogin)
-        ServiceManager::Get<INearRoomRtcService>()->MuteSpeaker(paused || !isSpeakerEnable);
+    const bool isInRoom = isPhone ? PhoneIsLogin : QRTCIsLogin;
+    if (!isInRoom) return;
+
+    const bool isMute = paused || !GetSpeakerEnable(isPhone);
+    if (isPhone)
+        ServiceManager::Get<IPhoneRoomRtcService>()->MuteSpeaker(isMute);
+    else
+        ServiceManager::Get<INearRoomRtcService>()->MuteSpeaker(isMute);
 }
 
 void RtcClient::EnableNearVolume() {
     Log("EnableNearVolume");
-    SetSpeakerEnable(false, false);
+    SetSpeakerEnable(/*enable=*/false, /*isPhone=*/false);
 }
 void RtcClient::DisableNearVolume() {
     Log("DisableNearVolume");
-    SetSpeakerEnable(true, false);
+    SetSpeakerEnable(/*enable=*/true, /*isPhone=*/false);
 }
+
+// These two only write to the log. Scripts call them.
 void RtcClient::EnableBGM() { Log("EnableBGM"); }
 void RtcClient::DisableBGM() { Log("DisableBGM"); }
 
@@ -340,6 +406,7 @@ void RtcClient::SetVoiceRange(float range) {
     if (!IsValidRange(range)) return;
     engine::Preferences::Get().SetFloat(VOICERANGE, range);
     voiceRange = range;
+    // Pass the new range on to RtcManager, unless another range overrides it at the moment.
     OverrideVoiceRange(m_rangeOverride);
 }
 
@@ -355,7 +422,8 @@ int32_t RtcClient::GetVoiceVolume() const {
 
 void RtcClient::SetVoiceVolume(int32_t volume) {
     engine::Preferences::Get().SetInt(VOICEVOLUME, volume);
-    RtcManager::Instance()->voiceVolume = voiceVolume = volume;
+    voiceVolume = volume;
+    RtcManager::Instance()->voiceVolume = volume;
 }
 
 void RtcClient::SetMuteUser(int64_t id, bool isMute) {

@@ -14,8 +14,9 @@
 #include "engine/base/Event.h"
 
 namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
+struct ChatTokenResponse;
 struct PhoneAnswerUpd;
-}
+}  // namespace Telvo::Zuzi::QEL::World::Protocol::Defines
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
@@ -75,7 +76,7 @@ public:
     bool GetPhoneIsLogin() const { return PhoneIsLogin; }
     /// Returns whether the user is in a voice call. True as soon as the call is accepted, even before its
     /// room is joined.
-    bool IsInCall() const { return curUseMode == RtcUseMode::Phone; }
+    bool IsInCall() const { return m_mode == RtcUseMode::Phone; }
     /// Returns whether the client has joined the near room, where nearby players talk, or is joining it.
     /// Returns false if there's no RtcClient.
     static bool IsInNearRoom() { return IsInstanceValid() && Instance()->QRTCIsLogin; }
@@ -102,9 +103,9 @@ public:
     engine::Event<> OnCallEnded;
     void StartPhone();
     void StopPhone();
-    /// Sends a usage report about a call. `p3001`: the call's id. `p3003` and `p3004`: its start and end, in
-    /// milliseconds since 1970 UTC.
-    void ReportFriendPhoneData(const std::string& p3001, const std::string& p3003, const std::string& p3004);
+    /// Sends a usage report about a call. `startTime` and `endTime` are in milliseconds since 1970 UTC.
+    void ReportFriendPhoneData(const std::string& callId, const std::string& startTime,
+                               const std::string& endTime);
 
     // --- Interruptions of calls and of the near room
 
@@ -164,14 +165,15 @@ private:
     }
     /// Returns the local player's network id, or 0 if there is no local player.
     static uint64_t OwnId();
-    void OnStartVoice(const std::shared_ptr<MetaCore::Message::StartVoice>& wish);
+    void OnStartVoice(const std::shared_ptr<MetaCore::Message::StartVoice>& message);
     void OnEndVoice();
     void StartVoiceAfter(double seconds);
     engine::Task<> RestartVoice(double seconds);
-    engine::Task<> RequestToken(int64_t ts);
-    void OnToken(int64_t ts, MetaCore::NetworkErrorCode code, const engine::Payload& answer);
+    engine::Task<> RequestToken(int64_t series);
+    void OnToken(int64_t series, MetaCore::NetworkErrorCode code, const engine::Payload& response);
+    void StoreToken(const World::Protocol::Defines::ChatTokenResponse& token);
     void EndTokenRequests();
-    void LoginRTCRoom();
+    void JoinNearRoom();
     engine::Task<> RejoinAfterTimeout();
     void OnNearRoomLogin();
     void ApplySettings(bool isPhone);
@@ -185,26 +187,36 @@ private:
 
     void OnPhoneAnswered(std::shared_ptr<World::Protocol::Defines::PhoneAnswerUpd> answer);
     void StartPhoneAfter(double seconds);
-    engine::Task<> LoginRTCNormalRoom(double seconds);
+    engine::Task<> JoinCallRoom(double seconds);
     static void HangUp();
     void OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event);
+    void ResetForNextUser();
 
     bool isMicrophoneEnable = false, isMicrophoneEnablePhone = true;
     bool isSpeakerEnable = true, isSpeakerEnablePhone = true;
     bool isBgmEnable = true;
+    /// The user's own setting. While `m_rangeOverride` is set, that range applies instead.
     float voiceRange = 5;
     std::optional<float> m_rangeOverride;
     int32_t voiceVolume = 1;
 
-    RtcUseMode curUseMode = RtcUseMode::Rtc;
-    std::string startPhoneTime;
+    /// `Phone` during a call, otherwise `Rtc`.
+    RtcUseMode m_mode = RtcUseMode::Rtc;
+    /// Start of the current call, in milliseconds since 1970 UTC.
+    std::string m_callStartTime;
+    /// Whether the application is paused, and whether the connection to the world server is lost. No room is
+    /// joined while one of them is true.
     bool paused = false, disconnected = false;
-    bool firstStartVoice = true, shouldStartVoice = false;
+    /// `m_isFirstStart`: whether no "StartVoice" message has arrived since the sign-in. `m_wantsNearRoom`:
+    /// whether to join the near room again after a call or an interruption.
+    bool m_isFirstStart = true, m_wantsNearRoom = false;
 
-    engine::TaskHandle restartVoice, reloginNormalRoom, tryStartLoginRoom, m_loginTimeout;
-    /// `tryStartLoginRoomTs`: id of the running series of token requests; 0 if there is none. Responses to
+    /// `m_joinNearRoom` and `m_joinCallRoom` wait before they join the near room or the room of a call.
+    /// `m_tokenRequests` requests a token for the near room, and `m_loginTimeout` waits for the login there.
+    engine::TaskHandle m_joinNearRoom, m_joinCallRoom, m_tokenRequests, m_loginTimeout;
+    /// `m_currentSeries`: id of the running series of token requests; 0 if there is none. Responses to
     /// earlier series are ignored. `m_lastSeries`: id of the latest series.
-    int64_t tryStartLoginRoomTs = 0, m_lastSeries = 0;
+    int64_t m_currentSeries = 0, m_lastSeries = 0;
     /// Time when the local player's position was last sent to the near room, in seconds of real time.
     double _lastUpdateTime = 0;
 };

@@ -16,19 +16,27 @@ using APPFramework::Utility::LoggerUtils;
 
 namespace {
 
+/// Seconds between two updates of whom the user hears.
 constexpr double VolumeInterval = 0.5;
-
-/// Returns whether `VolumeInterval` seconds have passed since `last`. If so, sets `last` to the current time.
-bool IsUpdateDue(double& last) {
-    const double now = engine::Application::Get().clock.RealTime();
-    if (now - last < VolumeInterval) return false;
-    last = now;
-    return true;
-}
 
 void LogUser(const char* what, std::optional<uint64_t> userId) {
     LoggerUtils::Log(engine::Format("[Vask][RtcOtherPlayerHandler]{0} User, {1}", what,
                                     userId ? "userid:" + engine::ToText(*userId) : "No userid"));
+}
+
+/// Returns where the player's voice comes from. Returns null if the player is too far away or mustn't be
+/// heard.
+std::optional<Ears::Direction> FindVoice(const MetaCore::NetworkAvatar& player) {
+    const RtcManager& settings = *RtcManager::Instance();
+    const float range = settings.LIMITDISTANCE();
+    const bool mayBeHeard = settings.ENABLENEARVOICE() && range != 0 && !settings.GetMuteUser(player.Id);
+    const std::optional<Ears> ears = Ears::Find();
+    if (!mayBeHeard || !ears || !player.HeadAnchor) return std::nullopt;
+
+    const Ears::Direction voice = ears->Towards(player.HeadAnchor->Position());
+    const bool isInRange = voice.distance <= range;
+    if (!isInRange) return std::nullopt;
+    return voice;
 }
 
 }  // namespace
@@ -41,25 +49,25 @@ void RtcOtherPlayerHandler::OnStarted() {
 }
 
 void RtcOtherPlayerHandler::OnFrame() {
-    if (IsUpdateDue(lastUpdateTime) && _networkAvatar && RtcClient::IsInNearRoom()) Check();
+    const double now = engine::Application::Get().clock.RealTime();
+    if (now - lastUpdateTime < VolumeInterval) return;
+    lastUpdateTime = now;
+    if (_networkAvatar && RtcClient::IsInNearRoom()) UpdateSubscription();
 }
 
-void RtcOtherPlayerHandler::Check() {
-    const RtcManager& settings = *RtcManager::Instance();
-    const uint64_t id = _networkAvatar->Id;
-    const float range = settings.LIMITDISTANCE();
-    const std::optional<Ears> ears = Ears::Find();
-    if (settings.ENABLENEARVOICE() && range != 0 && ears && _networkAvatar->HeadAnchor &&
-        !settings.GetMuteUser(id)) {
-        const Ears::Direction from = ears->Towards(_networkAvatar->HeadAnchor->Position());
-        if (from.distance <= range) {
-            cachedPlayerId = id;
-            return RtcSubscribeManager::Instance()->SubscribeNearby(id, from.horiAngle, from.vertAngle,
-                                                                    from.distance, settings.NEARVOLUME(),
-                                                                    settings.MIXERVOLUME());
-        }
+/// Subscribes to the player's voice if the user can hear the player, otherwise unsubscribes.
+void RtcOtherPlayerHandler::UpdateSubscription() {
+    const std::optional<Ears::Direction> voice = FindVoice(*_networkAvatar);
+    if (!voice) {
+        Unsubscribe();
+        return;
     }
-    Unsubscribe();
+
+    const RtcManager& settings = *RtcManager::Instance();
+    cachedPlayerId = _networkAvatar->Id;
+    RtcSubscribeManager::Instance()->SubscribeNearby(*cachedPlayerId, voice->horiAngle, voice->vertAngle,
+                                                     voice->distance, settings.NEARVOLUME(),
+                                                     settings.MIXERVOLUME());
 }
 
 void RtcOtherPlayerHandler::Unsubscribe() {
@@ -75,19 +83,25 @@ void RtcOtherPlayerHandler::OnDestroyed() {
 // ---- Speakers of a meeting
 
 void RtcMeetingSpeakerHandler::OnFrame() {
-    if (!IsUpdateDue(lastUpdateTime) || !RtcClient::IsInNearRoom()) return;
+    const double now = engine::Application::Get().clock.RealTime();
+    if (now - lastUpdateTime < VolumeInterval) return;
+    lastUpdateTime = now;
+    if (!RtcClient::IsInNearRoom()) return;
+
     const RtcManager& settings = *RtcManager::Instance();
-    RtcSubscribeManager& room = *RtcSubscribeManager::Instance();
+    RtcSubscribeManager& subscriptions = *RtcSubscribeManager::Instance();
     // Outside a meeting, this list is empty.
     const std::vector<int64_t>& speakers = settings.MeetingSpeakerList();
     const auto isMuted = [&](int64_t id) { return settings.GetMuteUser(static_cast<uint64_t>(id)); };
+
     for (const int64_t id : m_speakers) {
-        if (std::ranges::find(speakers, id) == speakers.end() || isMuted(id))
-            room.UnsubscribeSpeaker(static_cast<uint64_t>(id));
+        const bool isStillSpeaker = std::ranges::find(speakers, id) != speakers.end();
+        if (!isStillSpeaker || isMuted(id)) subscriptions.UnsubscribeSpeaker(static_cast<uint64_t>(id));
     }
     for (const int64_t id : speakers) {
-        if (!isMuted(id))
-            room.SubscribeSpeaker(static_cast<uint64_t>(id), settings.NEARVOLUME(), settings.MIXERVOLUME());
+        if (isMuted(id)) continue;
+        subscriptions.SubscribeSpeaker(static_cast<uint64_t>(id), settings.NEARVOLUME(),
+                                       settings.MIXERVOLUME());
     }
     m_speakers = speakers;
 }

@@ -22,7 +22,7 @@ public:
     BOOST_DESCRIBE_CLASS(RtcOtherPlayerHandler, (engine::Component), (), (), ())
 
 private:
-    void Check();
+    void UpdateSubscription();
     void Unsubscribe();
 
     engine::Ref<MetaCore::NetworkAvatar> _networkAvatar;

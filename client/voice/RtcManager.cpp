@@ -26,7 +26,8 @@ void RtcManager::OnStarted() {
 int32_t RtcManager::PLAYERCOUNT() const { return RtcSubscribeManager::Instance()->NearbyCount(); }
 
 int32_t RtcManager::NEARVOLUME() const {
-    if (voiceVolume < 0) return nearVolume;
+    const bool hasUserVolume = voiceVolume >= 0;
+    if (!hasUserVolume) return nearVolume;
     return isEnterConference ? voiceVolume | ConferenceFlag : voiceVolume;
 }
 
@@ -43,9 +44,11 @@ void RtcManager::LeaveConference() {
 }
 
 void RtcManager::ShiftVolumn() {
+    // Both numbers hold the volume for conferences in their upper half, and the usual volume in the lower
+    // one.
     const int shift = isEnterConference ? 16 : 0;
-    nearVolume = static_cast<int32_t>(cloudNearVolume >> shift & 0xffff);
-    mixerVolume = static_cast<int32_t>(cloudMixerVolume >> shift & 0xffff);
+    nearVolume = static_cast<int32_t>((cloudNearVolume >> shift) & 0xffff);
+    mixerVolume = static_cast<int32_t>((cloudMixerVolume >> shift) & 0xffff);
 }
 
 // ---- Meetings

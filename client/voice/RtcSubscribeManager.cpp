@@ -36,9 +36,14 @@ void LogUser(const char* what, const char* who, uint64_t userId) {
 
 void RtcSubscribeManager::SubscribeNearby(uint64_t userId, float horiAngle, float vertAngle, float distance,
                                           int32_t nearVolume, int32_t mixerVolume) {
+    // A speaker of a meeting never counts as a nearby player.
     if (!RtcClient::IsInNearRoom() || m_speakers.wanted.Has(userId)) return;
-    const auto places = static_cast<size_t>(std::max(0, RtcManager::Instance()->CHANNELCOUNT()));
-    if (!m_nearby.wanted.Has(userId) && m_nearby.wanted.Count() >= places) return;
+
+    // Ignore further players while the limit is reached, but update those who are in the list.
+    const auto limit = static_cast<size_t>(std::max(0, RtcManager::Instance()->CHANNELCOUNT()));
+    const bool isFull = m_nearby.wanted.Count() >= limit;
+    if (isFull && !m_nearby.wanted.Has(userId)) return;
+
     m_nearby.wanted.Set(userId,
                         {userId, horiAngle, vertAngle, distance, nearVolume, mixerVolume, ViewAngle()});
 }
@@ -66,6 +71,7 @@ void RtcSubscribeManager::OnFrame() {
     UpdateSubscriptions();
 }
 
+/// Brings the subscriptions of the near room up to date with the lists of wanted players.
 void RtcSubscribeManager::UpdateSubscriptions() {
     if (!RtcClient::IsInNearRoom()) {
         // No need to unsubscribe: the room has dropped all subscriptions when the user left it.
@@ -75,12 +81,17 @@ void RtcSubscribeManager::UpdateSubscriptions() {
         }
         return;
     }
+
     const auto room = ServiceManager::Get<INearRoomRtcService>();
     UnsubscribeUnwanted(m_speakers, *room);
     UnsubscribeUnwanted(m_nearby, *room);
+
+    constexpr int32_t FullVolume = 100;
     const RtcManager& settings = *RtcManager::Instance();
-    Update(m_speakers, 100, *room);
-    Update(m_nearby, settings.IsEnterMeeting() ? settings.MEETINGNEARVOLUMEPERCENT() : 100, *room);
+    SubscribeWanted(m_speakers, FullVolume, *room);
+    // During a meeting, the speakers are louder than everybody else.
+    const int32_t nearbyVolume = settings.IsEnterMeeting() ? settings.MEETINGNEARVOLUMEPERCENT() : FullVolume;
+    SubscribeWanted(m_nearby, nearbyVolume, *room);
 }
 
 /// Unsubscribes the players in `group` whom the user shouldn't hear any more. A player who has moved to the
@@ -93,20 +104,28 @@ void RtcSubscribeManager::UnsubscribeUnwanted(Group& group, INearRoomRtcService&
     }
 }
 
-void RtcSubscribeManager::Update(Group& group, int32_t volume, INearRoomRtcService& room) {
-    const float look = ViewAngle();
+/// Subscribes the new players in `group`, and updates the positions and volumes of the others.
+/// `volumePercent` applies to the whole group.
+void RtcSubscribeManager::SubscribeWanted(Group& group, int32_t volumePercent, INearRoomRtcService& room) {
+    const float viewAngle = ViewAngle();
     for (const auto& [userId, info] : group.wanted) {
-        // Correct the angle if the user has turned since it was measured. Speakers of a meeting are heard
-        // without a direction: their `info.userId` is 0.
-        const bool isPlaced = info.userId != 0;
-        const float angle = isPlaced ? engine::WrapDegrees(info.horiAngle + look - info.look) : 0;
-        const bool known = std::ranges::find(group.subscribed, userId) != group.subscribed.end();
-        if (!known) LogUser("Subscribe", group.name, userId);
-        const auto tell = known ? &INearRoomRtcService::UpdateSubscribeStreamWithPosition
-                                : &INearRoomRtcService::SubscribeStreamWithPosition;
-        (room.*tell)(userId, angle, info.vertAngle, info.distance, info.nearVolume, info.mixerVolume);
-        room.SetUserPlaybackVolume(userId, volume);
+        // Correct the angle if the user has turned since it was measured: `info.look` is the view angle at
+        // that time. Speakers of a meeting are heard without a direction: their `info.userId` is 0.
+        const bool hasDirection = info.userId != 0;
+        const float angle = hasDirection ? engine::WrapDegrees(info.horiAngle + viewAngle - info.look) : 0;
+
+        const bool isSubscribed = std::ranges::find(group.subscribed, userId) != group.subscribed.end();
+        if (isSubscribed) {
+            room.UpdateSubscribeStreamWithPosition(userId, angle, info.vertAngle, info.distance,
+                                                   info.nearVolume, info.mixerVolume);
+        } else {
+            LogUser("Subscribe", group.name, userId);
+            room.SubscribeStreamWithPosition(userId, angle, info.vertAngle, info.distance, info.nearVolume,
+                                             info.mixerVolume);
+        }
+        room.SetUserPlaybackVolume(userId, volumePercent);
     }
+
     group.subscribed.clear();
     for (const auto& [userId, info] : group.wanted) group.subscribed.push_back(userId);
 }

@@ -55,6 +55,8 @@ private:
     struct Group {
         /// The group's name in the log.
         const char* name;
+        /// `wanted`: the players whom the user should hear. `subscribed`: those to whom the near room was
+        /// subscribed at its last update. Both identify players by their network ids.
         engine::OrderedMap<uint64_t, SubscribeInfo> wanted;
         std::vector<uint64_t> subscribed;
     };
@@ -64,7 +66,7 @@ private:
     }
     void UpdateSubscriptions();
     void UnsubscribeUnwanted(Group& group, Protocol::INearRoomRtcService& room) const;
-    static void Update(Group& group, int32_t volume, Protocol::INearRoomRtcService& room);
+    static void SubscribeWanted(Group& group, int32_t volumePercent, Protocol::INearRoomRtcService& room);
     static void UnsubscribeAll(Group& group);
 
     Group m_speakers{"Speaker", {}, {}}, m_nearby{"Nearby", {}, {}};

@@ -31,7 +31,8 @@ template <typename Record, typename Convert>
 auto AnyReplyHandler(RecordHandler<Record> func, Convert convert) {
     return [func = std::move(func), convert = std::move(convert)](int32_t status, const auto& reply) {
         auto record = std::make_shared<Record>();
-        if (reply) Frame::Common::LogExceptions("World.Answer", [&] { *record = convert(status, *reply); });
+        const auto fillRecord = [&] { *record = convert(status, *reply); };
+        if (reply) Frame::Common::LogExceptions("World.Answer", fillRecord);
         func(status, std::move(record));
     };
 }
@@ -40,10 +41,10 @@ auto AnyReplyHandler(RecordHandler<Record> func, Convert convert) {
 /// request has failed, `func` gets a record with default values. Nearly all requests use this function.
 template <typename Record, typename Convert>
 auto ReplyHandler(RecordHandler<Record> func, Convert convert) {
-    return AnyReplyHandler(std::move(func),
-                           [convert = std::move(convert)](int32_t status, const auto& reply) {
-                               return status == 0 ? convert(reply) : Record();
-                           });
+    auto convertSuccess = [convert = std::move(convert)](int32_t status, const auto& reply) {
+        return status == 0 ? convert(reply) : Record();
+    };
+    return AnyReplyHandler(std::move(func), std::move(convertSuccess));
 }
 
 /// Forwards an event: whenever `source` is raised with a message, converts the message to a record, and
@@ -61,7 +62,9 @@ template <typename Messages, typename Convert>
 auto ListOf(const Messages& messages, Convert convert) {
     using Record = std::invoke_result_t<Convert, typename Messages::const_reference>;
     std::optional<std::vector<std::shared_ptr<Record>>> list;
-    if (!messages.empty()) list.emplace();
+    if (messages.empty()) return list;
+
+    list.emplace();
     for (const auto& message : messages) list->push_back(std::make_shared<Record>(convert(message)));
     return list;
 }

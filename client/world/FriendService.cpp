@@ -94,6 +94,7 @@ RoleOnOrOffLineUpd ToPresence(const Proto::SCMsgRoleOnOrOffLineUpd& message) {
             .OfflineRoleIds = {message.arr_offline_roleid().begin(), message.arr_offline_roleid().end()}};
 }
 
+/// Returns the records in a cache, in their order.
 template <typename Record>
 std::vector<std::shared_ptr<Record>> Values(
     const engine::OrderedMap<uint64_t, std::shared_ptr<Record>>& cache) {
@@ -104,7 +105,7 @@ std::vector<std::shared_ptr<Record>> Values(
 
 }  // namespace
 
-// ---- The caches
+// ---- The caches. Each UpdateCache() returns its argument, which then goes to the listeners or the caller.
 
 FriendRequestList FriendService::UpdateCache(FriendRequestList list) {
     cachedFriendRequestsDic.Clear();
@@ -117,10 +118,11 @@ FriendRequestList FriendService::UpdateCache(FriendRequestList list) {
 FriendList FriendService::UpdateCache(FriendList list) {
     cachedFriendsDic.Clear();
     if (list.Friends) {
-        for (const auto& one : *list.Friends) {
-            cachedFriendsDic.Set(one->RoleId, one);
-            cachedFriendRequestsDic.Remove(one->RoleId);
-            cachedSendoutRequestsDic.Remove(one->RoleId);
+        for (const auto& info : *list.Friends) {
+            cachedFriendsDic.Set(info->RoleId, info);
+            // A request to or from a friend has been accepted, so it's no longer open.
+            cachedFriendRequestsDic.Remove(info->RoleId);
+            cachedSendoutRequestsDic.Remove(info->RoleId);
         }
     }
     return list;
@@ -131,12 +133,17 @@ FriendList FriendService::UpdateCache(FriendList list) {
 FriendRequestsHistoryResponse FriendService::UpdateCache(FriendRequestsHistoryResponse history) {
     cachedSendoutRequestsDic.Clear();
     if (!history.RequestHistoryInfos) return history;
-    std::unordered_map<uint64_t, uint64_t> newest;
+
+    // For each player: the time of the newest request so far.
+    std::unordered_map<uint64_t, uint64_t> newestTimes;
     for (const auto& request : *history.RequestHistoryInfos) {
-        const auto [known, first] = newest.try_emplace(request->RoleId, request->UnixStamp);
-        if (!first && known->second >= request->UnixStamp) continue;
-        known->second = request->UnixStamp;
-        if (request->Status == FriendRequestStatus::Todo) {
+        const auto newest = newestTimes.find(request->RoleId);
+        const bool isOutdated = newest != newestTimes.end() && newest->second >= request->UnixStamp;
+        if (isOutdated) continue;
+        newestTimes[request->RoleId] = request->UnixStamp;
+
+        const bool isUnanswered = request->Status == FriendRequestStatus::Todo;
+        if (isUnanswered) {
             cachedSendoutRequestsDic.Set(request->RoleId, request);
         } else {
             cachedSendoutRequestsDic.Remove(request->RoleId);
@@ -147,21 +154,21 @@ FriendRequestsHistoryResponse FriendService::UpdateCache(FriendRequestsHistoryRe
 
 ChangeRoleNameNotifyUpd FriendService::UpdateCache(ChangeRoleNameNotifyUpd names) {
     if (names.Infos) {
-        for (const auto& name : *names.Infos) {
-            if (const auto* one = cachedFriendsDic.Find(name->RoleId)) (*one)->UserName = name->NewRoleName;
+        for (const auto& change : *names.Infos) {
+            const auto* cached = cachedFriendsDic.Find(change->RoleId);
+            if (cached) (*cached)->UserName = change->NewRoleName;
         }
     }
     return names;
 }
 
 RoleOnOrOffLineUpd FriendService::UpdateCache(RoleOnOrOffLineUpd presence) {
-    const auto mark = [this](const std::vector<uint64_t>& roles, bool online) {
-        for (const uint64_t role : roles) {
-            if (const auto* one = cachedFriendsDic.Find(role)) (*one)->IsOnline = online;
-        }
+    const auto setOnline = [this](uint64_t roleId, bool isOnline) {
+        const auto* cached = cachedFriendsDic.Find(roleId);
+        if (cached) (*cached)->IsOnline = isOnline;
     };
-    mark(presence.OnlineRoleIds, true);
-    mark(presence.OfflineRoleIds, false);
+    for (const uint64_t roleId : presence.OnlineRoleIds) setOnline(roleId, true);
+    for (const uint64_t roleId : presence.OfflineRoleIds) setOnline(roleId, false);
     return presence;
 }
 
@@ -176,24 +183,31 @@ void FriendService::ClearCaches() {
 void FriendService::Init() {
     FriendPb& pb = FriendPb::Instance();
     pb.Init();
-    if (!m_listening.empty()) return;
-    m_listening.push_back(ForwardEvent(pb.FriendRequestAnsweredPbEvent, m_answered, ToResponse));
-    m_listening.push_back(
-        ForwardEvent(pb.FriendRequestListChangedPbEvent, m_requests,
-                     [this](const auto& message) { return UpdateCache(ToRequests(message)); }));
-    m_listening.push_back(ForwardEvent(pb.FriendListChangedPbEvent, m_friends, [this](const auto& message) {
-        return UpdateCache(ToFriends(message));
-    }));
-    m_listening.push_back(ForwardEvent(pb.FriendRoleNameChangedPbEvent, m_names, [this](const auto& message) {
-        return UpdateCache(ToNames(message));
-    }));
-    m_listening.push_back(
-        ForwardEvent(pb.FriendOnLineOrOffLinePbEvent, m_presence,
-                     [this](const auto& message) { return UpdateCache(ToPresence(message)); }));
+    // After a second Init(), each event must still be forwarded only once.
+    if (!m_pbEventSubscriptions.empty()) return;
+
+    m_pbEventSubscriptions.push_back(
+        ForwardEvent(pb.FriendRequestAnsweredPbEvent, m_requestAnswered, ToResponse));
+
+    const auto cacheRequests = [this](const auto& message) { return UpdateCache(ToRequests(message)); };
+    m_pbEventSubscriptions.push_back(
+        ForwardEvent(pb.FriendRequestListChangedPbEvent, m_requestsChanged, cacheRequests));
+
+    const auto cacheFriends = [this](const auto& message) { return UpdateCache(ToFriends(message)); };
+    m_pbEventSubscriptions.push_back(
+        ForwardEvent(pb.FriendListChangedPbEvent, m_friendsChanged, cacheFriends));
+
+    const auto cacheNames = [this](const auto& message) { return UpdateCache(ToNames(message)); };
+    m_pbEventSubscriptions.push_back(
+        ForwardEvent(pb.FriendRoleNameChangedPbEvent, m_namesChanged, cacheNames));
+
+    const auto cachePresence = [this](const auto& message) { return UpdateCache(ToPresence(message)); };
+    m_pbEventSubscriptions.push_back(
+        ForwardEvent(pb.FriendOnLineOrOffLinePbEvent, m_presenceChanged, cachePresence));
 }
 
 void FriendService::Uninit() {
-    m_listening.clear();
+    m_pbEventSubscriptions.clear();
     FriendPb::Instance().Uninit();
 }
 
@@ -201,24 +215,33 @@ void FriendService::Uninit() {
 
 void FriendService::GetReceivedFriendRequests(Function::Callback<FriendRequestList> func) {
     if (!cachedFriendRequestsDic.Empty()) {
-        return func(0, std::make_shared<FriendRequestList>(Values(cachedFriendRequestsDic)));
+        func(/*status=*/0, std::make_shared<FriendRequestList>(Values(cachedFriendRequestsDic)));
+        return;
     }
-    FriendPb::GetReceivedFriendRequests(ReplyHandler(
-        std::move(func),
-        [self = shared_from_this()](const auto& reply) { return self->UpdateCache(ToRequests(reply)); }));
+
+    auto cacheRequests = [self = shared_from_this()](const auto& reply) {
+        return self->UpdateCache(ToRequests(reply));
+    };
+    FriendPb::GetReceivedFriendRequests(ReplyHandler(std::move(func), std::move(cacheRequests)));
 }
 
 void FriendService::GetFriendList(Function::Callback<FriendList> func) {
-    if (!cachedFriendsDic.Empty()) return func(0, std::make_shared<FriendList>(Values(cachedFriendsDic)));
-    FriendPb::GetFriendList(ReplyHandler(std::move(func), [self = shared_from_this()](const auto& reply) {
+    if (!cachedFriendsDic.Empty()) {
+        func(/*status=*/0, std::make_shared<FriendList>(Values(cachedFriendsDic)));
+        return;
+    }
+
+    auto cacheFriends = [self = shared_from_this()](const auto& reply) {
         return self->UpdateCache(ToFriends(reply));
-    }));
+    };
+    FriendPb::GetFriendList(ReplyHandler(std::move(func), std::move(cacheFriends)));
 }
 
 void FriendService::GetSendOutFriendRequestsHistory(Function::Callback<FriendRequestsHistoryResponse> func) {
-    FriendPb::GetSendOutFriendRequestsHistory(ReplyHandler(
-        std::move(func),
-        [self = shared_from_this()](const auto& reply) { return self->UpdateCache(ToHistory(reply)); }));
+    auto cacheUnanswered = [self = shared_from_this()](const auto& reply) {
+        return self->UpdateCache(ToHistory(reply));
+    };
+    FriendPb::GetSendOutFriendRequestsHistory(ReplyHandler(std::move(func), std::move(cacheUnanswered)));
 }
 
 void FriendService::QueryUserInfo(uint64_t queryRoleId, const Text& fuzzyName,
@@ -236,11 +259,15 @@ void FriendService::AnswerFriendRequest(uint64_t fromRoleId, bool isAccept, Func
 }
 
 void FriendService::SendFriendRequest(uint64_t toRoleId, const std::string& name, Function::Callback<> func) {
-    const auto answered = [self = shared_from_this(), toRoleId, func = std::move(func)](int32_t status) {
-        if (status == Proto::RoleConfigFriendDisableAdd) self->cachedSendoutRequestsDic.Remove(toRoleId);
+    const auto onResponse = [self = shared_from_this(), toRoleId, func = std::move(func)](int32_t status) {
+        const bool acceptsNoRequests = status == Proto::RoleConfigFriendDisableAdd;
+        if (acceptsNoRequests) self->cachedSendoutRequestsDic.Remove(toRoleId);
         func(status);
     };
-    FriendPb::SendFriendRequest(answered, toRoleId);
+    FriendPb::SendFriendRequest(onResponse, toRoleId);
+
+    // The request counts as sent before the response arrives. If there's already a record of a request to
+    // this player, that record stays.
     if (cachedSendoutRequestsDic.Has(toRoleId)) return;
     FriendRequestHistoryInfo request{.RoleId = toRoleId, .UserName = name};
     cachedSendoutRequestsDic.Set(toRoleId, std::make_shared<FriendRequestHistoryInfo>(std::move(request)));

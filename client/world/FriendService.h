@@ -20,12 +20,18 @@ public:
     }
 
     RecordEvent<Protocol::FriendRequestResponseUpd>& FriendRequestAnsweredEvent() override {
-        return m_answered;
+        return m_requestAnswered;
     }
-    RecordEvent<Protocol::FriendRequestList>& FriendRequestListChangedEvent() override { return m_requests; }
-    RecordEvent<Protocol::FriendList>& FriendListChangedEvent() override { return m_friends; }
-    RecordEvent<Protocol::ChangeRoleNameNotifyUpd>& FriendRoleNameChangedEvent() override { return m_names; }
-    RecordEvent<Protocol::RoleOnOrOffLineUpd>& FriendOnLineOrOffLineEvent() override { return m_presence; }
+    RecordEvent<Protocol::FriendRequestList>& FriendRequestListChangedEvent() override {
+        return m_requestsChanged;
+    }
+    RecordEvent<Protocol::FriendList>& FriendListChangedEvent() override { return m_friendsChanged; }
+    RecordEvent<Protocol::ChangeRoleNameNotifyUpd>& FriendRoleNameChangedEvent() override {
+        return m_namesChanged;
+    }
+    RecordEvent<Protocol::RoleOnOrOffLineUpd>& FriendOnLineOrOffLineEvent() override {
+        return m_presenceChanged;
+    }
 
     void Init() override;
     void Uninit() override;
@@ -62,14 +68,15 @@ private:
     Cache<Protocol::FriendRequestInfo> cachedFriendRequestsDic;
     Cache<Protocol::FriendRequestHistoryInfo> cachedSendoutRequestsDic;
 
-    RecordEvent<Protocol::FriendRequestResponseUpd> m_answered;
-    RecordEvent<Protocol::FriendRequestList> m_requests;
-    RecordEvent<Protocol::FriendList> m_friends;
-    RecordEvent<Protocol::ChangeRoleNameNotifyUpd> m_names;
-    RecordEvent<Protocol::RoleOnOrOffLineUpd> m_presence;
+    RecordEvent<Protocol::FriendRequestResponseUpd> m_requestAnswered;
+    RecordEvent<Protocol::FriendRequestList> m_requestsChanged;
+    RecordEvent<Protocol::FriendList> m_friendsChanged;
+    RecordEvent<Protocol::ChangeRoleNameNotifyUpd> m_namesChanged;
+    RecordEvent<Protocol::RoleOnOrOffLineUpd> m_presenceChanged;
 
-    engine::Subscription m_accountLeft = AccountLeft.Subscribe({this, &FriendService::ClearCaches});
-    std::vector<engine::Subscription> m_listening;
+    engine::Subscription m_accountLeftSubscription =
+        AccountLeft.Subscribe({this, &FriendService::ClearCaches});
+    std::vector<engine::Subscription> m_pbEventSubscriptions;
 };
 
 }  // namespace Telvo::Zuzi::QEL::World

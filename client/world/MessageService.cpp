@@ -33,15 +33,18 @@ ChatMessageInfo ToMessage(const Proto::ChatMessage& message) {
 }
 
 ChatMessageList ToMessages(const Proto::SCMsgPushChatMessageUpd& message) {
-    return {{message.extendeddata()}, ListOf(message.messages(), ToMessage)};
+    ChatMessageList list;
+    list.ExtendedData = message.extendeddata();
+    list.Messages = ListOf(message.messages(), ToMessage);
+    return list;
 }
 
 ChatRecord ToConversation(const Proto::BizObject::QELChatRecord& message) {
-    return {.Id = message.id(),
-            .ToId = message.toid(),
-            .LastMsg = message.has_lastmsg() ? std::make_shared<ChatMessageInfo>(ToMessage(message.lastmsg()))
-                                             : nullptr,
-            .UnReadMsgCount = message.unreadmsgcount()};
+    ChatRecord record{.Id = message.id(), .ToId = message.toid(), .UnReadMsgCount = message.unreadmsgcount()};
+    if (message.has_lastmsg()) {
+        record.LastMsg = std::make_shared<ChatMessageInfo>(ToMessage(message.lastmsg()));
+    }
+    return record;
 }
 
 ChatRecordList ToConversations(const Proto::BizObject::QELChatRecordList& message) {
@@ -53,30 +56,52 @@ UnReadChatMessageCount ToCount(const Proto::BizObject::QELUnReadChatMessageCount
 }
 
 ChannelBaseInfo ToChannel(const Proto::ChannelBaseInfo& message) {
-    return {{message.extendeddata()}, message.channelid(),    message.name(),
-            message.channeltype(),    message.specifictype(), message.topnumber()};
+    ChannelBaseInfo channel;
+    channel.ExtendedData = message.extendeddata();
+    channel.ChannelId = message.channelid();
+    channel.Name = message.name();
+    channel.ChannelType = message.channeltype();
+    channel.SpecificType = message.specifictype();
+    channel.TopNumber = message.topnumber();
+    return channel;
 }
 
 template <typename Message>
 ChannelList ToChannels(const Message& message) {
-    return {{message.extendeddata()}, ListOf(message.channels(), ToChannel)};
+    ChannelList list;
+    list.ExtendedData = message.extendeddata();
+    list.Channels = ListOf(message.channels(), ToChannel);
+    return list;
+}
+
+/// Converts the response to a rich text. Unlike ToSent(), leaves out the members for voice messages.
+SendChatMessageResponse ToSentRichText(const MessagePb::Sent& message) {
+    SendChatMessageResponse response;
+    response.ExtendedData = message.extendeddata();
+    response.IsSensitive = message.issensitive();
+    return response;
 }
 
 SendChatMessageResponse ToSent(const MessagePb::Sent& message) {
-    return {{message.extendeddata()}, message.issensitive(), message.voiceurl(), message.localpath()};
-}
-
-SendChatMessageResponse ToSentRichText(const MessagePb::Sent& message) {
-    return {{message.extendeddata()}, message.issensitive(), {}, {}};
+    SendChatMessageResponse response = ToSentRichText(message);
+    response.VoiceUrl = message.voiceurl();
+    response.LocalPath = message.localpath();
+    return response;
 }
 
 /// Returns a handler that converts a response with a list to a record, and passes the record to `func`. If
 /// the request succeeds but the response has no data, `func` gets null instead of an empty record.
 template <typename Record, typename Convert>
 auto ListReplyHandler(RecordHandler<Record> func, Convert convert) {
-    return [func, answer = ReplyHandler(func, std::move(convert))](int32_t status, const auto& reply) {
-        if (status == 0 && !reply) return func(status, nullptr);
-        answer(status, reply);
+    auto convertAndAnswer = ReplyHandler(func, std::move(convert));
+    return [func = std::move(func), convertAndAnswer = std::move(convertAndAnswer)](int32_t status,
+                                                                                    const auto& reply) {
+        const bool hasNoData = status == 0 && !reply;
+        if (hasNoData) {
+            func(status, nullptr);
+        } else {
+            convertAndAnswer(status, reply);
+        }
     };
 }
 
@@ -85,7 +110,8 @@ template <typename Message, typename Record, typename Getter, typename... Args>
 std::shared_ptr<Record> GetRecord(Record (*convert)(const Message&), const Getter& getter,
                                   const Args&... args) {
     std::shared_ptr<Message> message;
-    return std::make_shared<Record>(getter(message, args...) ? convert(*message) : Record());
+    const bool hasResult = getter(message, args...);
+    return std::make_shared<Record>(hasResult ? convert(*message) : Record());
 }
 
 }  // namespace
@@ -95,22 +121,28 @@ std::shared_ptr<Record> GetRecord(Record (*convert)(const Message&), const Gette
 void MessageService::Init() {
     MessagePb& pb = MessagePb::Instance();
     pb.Init();
-    if (!m_listening.empty()) return;
-    m_listening.push_back(ForwardEvent(pb.MessageReceivePbEvent, m_received, ToMessages));
-    m_listening.push_back(
-        pb.EnterChannelPbEvent.Subscribe([this](std::shared_ptr<Proto::ChannelBaseInfo> message) {
-            const auto channel = std::make_shared<ChannelBaseInfo>(ToChannel(*message));
-            CacheChannel(channel);
-            m_entered.RaiseOrThrow(channel);
-        }));
-    m_listening.push_back(ForwardEvent(pb.LeaveChannelPbEvent, m_left, [this](const auto& message) {
+    // After a second Init(), each event must still be forwarded only once.
+    if (!m_pbEventSubscriptions.empty()) return;
+
+    m_pbEventSubscriptions.push_back(ForwardEvent(pb.MessageReceivePbEvent, m_messageReceived, ToMessages));
+
+    // ForwardEvent() isn't used here, because the cache and the listeners get the same record.
+    const auto onEnterChannel = [this](std::shared_ptr<Proto::ChannelBaseInfo> message) {
+        const auto channel = std::make_shared<ChannelBaseInfo>(ToChannel(*message));
+        CacheChannel(channel);
+        m_channelEntered.RaiseOrThrow(channel);
+    };
+    m_pbEventSubscriptions.push_back(pb.EnterChannelPbEvent.Subscribe(onEnterChannel));
+
+    const auto uncacheChannel = [this](const auto& message) {
         cachedChannelsDic.Remove(message.name());
         return ToChannel(message);
-    }));
+    };
+    m_pbEventSubscriptions.push_back(ForwardEvent(pb.LeaveChannelPbEvent, m_channelLeft, uncacheChannel));
 }
 
 void MessageService::Uninit() {
-    m_listening.clear();
+    m_pbEventSubscriptions.clear();
     MessagePb::Instance().Uninit();
 }
 
@@ -176,10 +208,12 @@ std::shared_ptr<ChatRecordList> MessageService::GetC2CRecordListSync() {
 void MessageService::GetC2CHistoryMessage(uint64_t roleId, int32_t size, int64_t anchorTimestamp,
                                           Callback<ChatMessageList> func) {
     // Don't use ListReplyHandler() here: the response may contain messages even if the request has failed.
-    const auto answer = [func](int32_t status, const std::shared_ptr<MessagePb::Messages>& reply) {
-        func(status, reply ? std::make_shared<ChatMessageList>(ToMessages(*reply)) : nullptr);
+    const auto onResponse = [func](int32_t status, const std::shared_ptr<MessagePb::Messages>& reply) {
+        std::shared_ptr<ChatMessageList> messages;
+        if (reply) messages = std::make_shared<ChatMessageList>(ToMessages(*reply));
+        func(status, std::move(messages));
     };
-    MessagePb::GetC2CHistoryMessage(answer, roleId, size, anchorTimestamp);
+    MessagePb::GetC2CHistoryMessage(onResponse, roleId, size, anchorTimestamp);
 }
 
 std::shared_ptr<ChatMessageList> MessageService::GetC2CHistoryMessageSync(uint64_t roleId, int32_t size,
@@ -201,14 +235,14 @@ void MessageService::LeaveChannel(const Text& channelId, Function::Callback<> fu
 }
 
 void MessageService::GetChannelList(Callback<ChannelList> func) {
-    MessagePb::GetChannelList(
-        ListReplyHandler(std::move(func), [self = shared_from_this()](const auto& reply) {
-            ChannelList list = ToChannels(reply);
-            if (list.Channels) {
-                for (const auto& channel : *list.Channels) self->CacheChannel(channel);
-            }
-            return list;
-        }));
+    auto convertAndCache = [self = shared_from_this()](const auto& reply) {
+        ChannelList list = ToChannels(reply);
+        if (list.Channels) {
+            for (const auto& channel : *list.Channels) self->CacheChannel(channel);
+        }
+        return list;
+    };
+    MessagePb::GetChannelList(ListReplyHandler(std::move(func), std::move(convertAndCache)));
 }
 
 void MessageService::GetSystemChannelList(Callback<ChannelList> func) {

@@ -15,9 +15,9 @@ class MessageService : public Protocol::IMessageService, public std::enable_shar
 public:
     const Channels& CachedChannelsDic() const override { return cachedChannelsDic; }
 
-    RecordEvent<Protocol::ChatMessageList>& MessageReceiveEvent() override { return m_received; }
-    RecordEvent<Protocol::ChannelBaseInfo>& EnterChannelEvent() override { return m_entered; }
-    RecordEvent<Protocol::ChannelBaseInfo>& LeaveChannelEvent() override { return m_left; }
+    RecordEvent<Protocol::ChatMessageList>& MessageReceiveEvent() override { return m_messageReceived; }
+    RecordEvent<Protocol::ChannelBaseInfo>& EnterChannelEvent() override { return m_channelEntered; }
+    RecordEvent<Protocol::ChannelBaseInfo>& LeaveChannelEvent() override { return m_channelLeft; }
 
     void Init() override;
     void Uninit() override;
@@ -58,12 +58,13 @@ private:
     void CacheChannel(const std::shared_ptr<Protocol::ChannelBaseInfo>& channel);
 
     Channels cachedChannelsDic;
-    RecordEvent<Protocol::ChatMessageList> m_received;
-    RecordEvent<Protocol::ChannelBaseInfo> m_entered;
-    RecordEvent<Protocol::ChannelBaseInfo> m_left;
+    RecordEvent<Protocol::ChatMessageList> m_messageReceived;
+    RecordEvent<Protocol::ChannelBaseInfo> m_channelEntered;
+    RecordEvent<Protocol::ChannelBaseInfo> m_channelLeft;
 
-    engine::Subscription m_accountLeft = AccountLeft.Subscribe([this] { cachedChannelsDic.Clear(); });
-    std::vector<engine::Subscription> m_listening;
+    engine::Subscription m_accountLeftSubscription =
+        AccountLeft.Subscribe([this] { cachedChannelsDic.Clear(); });
+    std::vector<engine::Subscription> m_pbEventSubscriptions;
 };
 
 }  // namespace Telvo::Zuzi::QEL::World

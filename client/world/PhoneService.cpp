@@ -12,8 +12,8 @@ namespace {
 
 /// Returns the id of the other user's character in a call event. Throws if the event doesn't contain the id,
 /// because such an event is useless.
-uint64_t RequireRoleId(bool present, const Proto::GameObject::MsgGameObjectID& id) {
-    if (!present) throw std::runtime_error("a call event doesn't contain the other user's id");
+uint64_t RequireRoleId(bool isPresent, const Proto::GameObject::MsgGameObjectID& id) {
+    if (!isPresent) throw std::runtime_error("a call event doesn't contain the other user's id");
     return id.nid();
 }
 
@@ -36,6 +36,7 @@ PhoneAbortUpd ToAbort(const Proto::SCMsgPhoneAbortUpd& message) {
             .RoomName = message.roomname()};
 }
 
+/// Returns the voice room of a call that the user has started or answered.
 template <typename Reply>
 PhoneCallInfo ToRoom(const Reply& reply) {
     return {.RoomName = reply.roomname(), .Token = reply.chattoken()};
@@ -46,15 +47,17 @@ PhoneCallInfo ToRoom(const Reply& reply) {
 void PhoneService::Init() {
     PhonePb& pb = PhonePb::Instance();
     pb.Init();
-    if (!m_listening.empty()) return;
-    m_listening.push_back(ForwardEvent(pb.PhoneCallPbEvent, m_call, ToCall));
-    m_listening.push_back(ForwardEvent(pb.PhoneAnsweredPbEvent, m_answered, ToAnswered));
-    m_listening.push_back(ForwardEvent(pb.PhoneHangUpPbEvent, m_hangUp, ToHangUp));
-    m_listening.push_back(ForwardEvent(pb.PhoneAbortPbEvent, m_abort, ToAbort));
+    // After a second Init(), each event must still be forwarded only once.
+    if (!m_pbEventSubscriptions.empty()) return;
+
+    m_pbEventSubscriptions.push_back(ForwardEvent(pb.PhoneCallPbEvent, m_called, ToCall));
+    m_pbEventSubscriptions.push_back(ForwardEvent(pb.PhoneAnsweredPbEvent, m_answered, ToAnswered));
+    m_pbEventSubscriptions.push_back(ForwardEvent(pb.PhoneHangUpPbEvent, m_hungUp, ToHangUp));
+    m_pbEventSubscriptions.push_back(ForwardEvent(pb.PhoneAbortPbEvent, m_aborted, ToAbort));
 }
 
 void PhoneService::Uninit() {
-    m_listening.clear();
+    m_pbEventSubscriptions.clear();
     PhonePb::Instance().Uninit();
 }
 

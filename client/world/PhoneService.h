@@ -7,10 +7,10 @@ namespace Telvo::Zuzi::QEL::World {
 
 class PhoneService : public Protocol::IPhoneService {
 public:
-    RecordEvent<Protocol::PhoneCallUpd>& PhoneCallEvent() override { return m_call; }
+    RecordEvent<Protocol::PhoneCallUpd>& PhoneCallEvent() override { return m_called; }
     RecordEvent<Protocol::PhoneAnswerUpd>& PhoneAnsweredEvent() override { return m_answered; }
-    RecordEvent<Protocol::PhoneHangUpUpd>& PhoneHangUpEvent() override { return m_hangUp; }
-    RecordEvent<Protocol::PhoneAbortUpd>& PhoneAbortEvent() override { return m_abort; }
+    RecordEvent<Protocol::PhoneHangUpUpd>& PhoneHangUpEvent() override { return m_hungUp; }
+    RecordEvent<Protocol::PhoneAbortUpd>& PhoneAbortEvent() override { return m_aborted; }
 
     void Init() override;
     void Uninit() override;
@@ -21,11 +21,11 @@ public:
     void HangUp() override;
 
 private:
-    RecordEvent<Protocol::PhoneCallUpd> m_call;
+    RecordEvent<Protocol::PhoneCallUpd> m_called;
     RecordEvent<Protocol::PhoneAnswerUpd> m_answered;
-    RecordEvent<Protocol::PhoneHangUpUpd> m_hangUp;
-    RecordEvent<Protocol::PhoneAbortUpd> m_abort;
-    std::vector<engine::Subscription> m_listening;
+    RecordEvent<Protocol::PhoneHangUpUpd> m_hungUp;
+    RecordEvent<Protocol::PhoneAbortUpd> m_aborted;
+    std::vector<engine::Subscription> m_pbEventSubscriptions;
 };
 
 }  // namespace Telvo::Zuzi::QEL::World

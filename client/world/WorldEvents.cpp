@@ -16,8 +16,12 @@ namespace {
 /// Returns the event's message. `Message` must be the type that WorldPb uses for this kind of event.
 template <typename Message>
 const Message& As(const engine::Payload& msg) {
-    return *msg.Get<std::shared_ptr<Message>>()->get();
+    const std::shared_ptr<Message>& message = *msg.Get<std::shared_ptr<Message>>();
+    return *message;
 }
+
+/// The data of an event that consists only of its type.
+engine::Payload EmptyPayload() { return {}; }
 
 template <typename Record>
 engine::Payload ToPayload(Record record) {
@@ -25,8 +29,12 @@ engine::Payload ToPayload(Record record) {
 }
 
 LoginResponse ToLogin(const Proto::CSMsgLoginRes& message) {
-    return {message.nuserid(),      message.nlastloginontime(), message.nlastloginofftime(),
-            message.nlastloginip(), message.bfirst(),           message.nsessionid()};
+    return {.UserId = message.nuserid(),
+            .LastLoginOnTime = message.nlastloginontime(),
+            .LastLoginOffTime = message.nlastloginofftime(),
+            .LastLoginIp = message.nlastloginip(),
+            .First = message.bfirst(),
+            .SessionId = message.nsessionid()};
 }
 
 ItemChangedUpd ToItemChange(const Proto::SCMsgItemChangeUpd& message) {
@@ -37,10 +45,11 @@ ItemChangedUpd ToItemChange(const Proto::SCMsgItemChangeUpd& message) {
 }
 
 AreaUpd ToAreas(const Proto::SCMsgAreaUpd& message) {
-    return {
-        .EnterArea = ProtobufTransUtils::ToArea(message.msgenterarea()),
-        .UpdArea = ProtobufTransUtils::ToArea(message.msgupdarea()),
-        .LeaveArea = message.has_msgleavearea() ? std::make_shared<Area>(message.msgleavearea()) : nullptr};
+    AreaUpd areas{.EnterArea = ProtobufTransUtils::ToArea(message.msgenterarea()),
+                  .UpdArea = ProtobufTransUtils::ToArea(message.msgupdarea())};
+    // Of the area that the player has left, the message contains only the id.
+    if (message.has_msgleavearea()) areas.LeaveArea = std::make_shared<Area>(message.msgleavearea());
+    return areas;
 }
 
 NearbyHotUpd ToCrowds(const Proto::SCMsgNearbyHotUpd& message) {
@@ -69,9 +78,8 @@ void WorldService::WorldPbEventCallback(WorldEventType type, WorldErrorCode erro
     const WorldEventList listeners = m_worldEvent;
     Frame::Common::LogExceptions("World.WorldEventCallback", [&] {
         SvrTimestamp = GetSvrTimestamp();
-        if (const auto data = HandleEvent(type, msg, listeners)) {
-            listeners.RaiseOrThrow(type, errorCode, detailErrorCode, *data);
-        }
+        const std::optional<engine::Payload> data = HandleEvent(type, msg, listeners);
+        if (data) listeners.RaiseOrThrow(type, errorCode, detailErrorCode, *data);
     });
 }
 
@@ -89,14 +97,14 @@ std::optional<engine::Payload> WorldService::HandleEvent(WorldEventType type, co
             return worldContext->SolveEnterWorldUpd(As<Proto::SCEnterWordSpaceUpd>(msg), SvrTimestamp);
         case WORLD_DISCONNECTED:
             ForgetAccount();
-            return engine::Payload();
+            return EmptyPayload();
         case PACKAGE_UPD:
             return ToPayload(ToItemChange(As<Proto::SCMsgItemChangeUpd>(msg)));
         case AREA_UPD:
             return ToPayload(ToAreas(As<Proto::SCMsgAreaUpd>(msg)));
         case CLEAR_NEAR_BY_UPD:
             worldContext->ClearNearby();
-            return engine::Payload();
+            return EmptyPayload();
         case NEAR_BY_HOT_UPD:
             return ToPayload(ToCrowds(As<Proto::SCMsgNearbyHotUpd>(msg)));
         case CHAT_FORBID_UPD:
@@ -114,34 +122,34 @@ std::optional<engine::Payload> WorldService::HandleEvent(WorldEventType type, co
         case INTERACTION_UPD: {
             const auto& interaction = As<Proto::SCInteractionUpd>(msg);
             worldContext->SolveInteractionUpd(interaction, listeners);
-            const bool signedInElsewhere =
-                interaction.dstids().empty() && interaction.strcmd() == Core::WorldContext::strReplaceLogout;
-            if (signedInElsewhere) AccountLeft.Raise();
-            return {};
+            // If the account has signed in elsewhere, `worldContext` has already cleared its data. The
+            // services clear theirs now.
+            if (Core::WorldContext::IsReplaceLogout(interaction)) AccountLeft.Raise();
+            return std::nullopt;
         }
         case NEARBY_UPD:
             worldContext->SolveNearByUpd(As<Proto::SCMsgNearbyUpd>(msg), listeners);
-            return {};
+            return std::nullopt;
         case SELF_CHANGE_UPD:
             worldContext->SolvePlayerChanged(
                 ProtobufTransUtils::ToPlayer(As<Proto::SCMsgSelfChangeUpd>(msg).player()));
-            return {};
+            return std::nullopt;
         case CLI_PLAYER_WALK_UPD:
             worldContext->SolvePlayerWalk(As<Proto::CSCliPlayerWalkReq>(msg));
-            return {};
+            return std::nullopt;
         case CLI_BODY_PART_CHG_UPD:
             worldContext->SolveBodyChange(As<Proto::CSCliBodyPartChgPosReq>(msg));
-            return {};
+            return std::nullopt;
 
         // These have no effect.
         case INTIMACY_PREPARE_UPD:
         case INTIMACY_DO_UPD:
         case CLI_COMPOSE_POS_UPD:
         case WORLD_TRANS_NOTIFY_UPD:
-            return {};
+            return std::nullopt;
 
         default:
-            return engine::Payload();
+            return EmptyPayload();
     }
 }
 

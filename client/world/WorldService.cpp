@@ -48,6 +48,7 @@ std::vector<std::shared_ptr<Record>> ReadEntries(const Messages& messages, Fill 
     return list;
 }
 
+/// The `fill` function for ReadEntries() if a record needs nothing but the id and the name.
 constexpr auto NothingMore = [](const auto&, auto&) {};
 
 /// Returns the number `key` of `entry`, for example an id or a time. Reads it as an integer if possible,
@@ -57,21 +58,40 @@ std::optional<uint64_t> ReadInteger(const engine::JsonData& entry, std::string_v
     const engine::JsonData* node = entry.GetValue(key);
     if (!node) return {};
     const std::string text = node->ToString();
-    if (const auto whole = engine::ParseInteger<uint64_t>(text)) return whole;
+    if (const auto integer = engine::ParseInteger<uint64_t>(text)) return integer;
+
     const auto number = engine::ParseDouble(text);
-    if (!number || !(*number >= 0)) return {};
-    return *number < 0x1p64 ? uint64_t(*number) : UINT64_MAX;
+    // This is also false for NaN.
+    const bool isPositiveOrZero = number && *number >= 0;
+    if (!isPositiveOrZero) return {};
+
+    const bool fits = *number < 0x1p64;
+    return fits ? uint64_t(*number) : UINT64_MAX;
 }
 
 /// Returns whether the avatar model `staticId` can't be used at the time `now`. If `models` has several
 /// entries for the model, the first one decides. If it has none, the model can always be used.
 bool IsExpired(const engine::JsonData& models, uint64_t staticId, uint64_t now) {
     for (const engine::JsonData& entry : models.Elements()) {
-        if (!entry.IsObject() || ReadInteger(entry, "id") != staticId) continue;
-        return ReadInteger(entry, "tm_limit_start").value_or(0) >= now ||
-               ReadInteger(entry, "tm_limit_end").value_or(0) <= now;
+        const bool isForModel = entry.IsObject() && ReadInteger(entry, "id") == staticId;
+        if (!isForModel) continue;
+
+        const uint64_t start = ReadInteger(entry, "tm_limit_start").value_or(0);
+        const uint64_t end = ReadInteger(entry, "tm_limit_end").value_or(0);
+        return start >= now || end <= now;
     }
     return false;
+}
+
+/// Converts the list of the user's characters. `models` tells when each avatar model may be used, and `now`
+/// is the server's time.
+RoleList ToRoles(const Proto::SCRoleListRes& reply, const engine::JsonData& models, uint64_t now) {
+    const auto fill = [&](const Proto::GameObject::MsgPlayer& player, Role& role) {
+        role.Gender = player.msgchar().egender();
+        role.Staticid = player.msgchar().staticid();
+        role.Expire = IsExpired(models, role.Staticid, now);
+    };
+    return {.List = ReadEntries<Role>(reply.arrplayerlist(), fill)};
 }
 
 template <typename Reply>
@@ -94,11 +114,11 @@ ChatTokenResponse ToChatToken(const Proto::SCMsgChatTokenRes& reply) {
     response.RoomName = reply.roomname();
     if (reply.has_msgbackgroundinfo()) {
         const auto& background = reply.msgbackgroundinfo();
-        response.Background =
-            std::make_shared<BackgroundInfo>(BackgroundInfo{.ChatToken = background.chattoken(),
-                                                            .RoomName = background.roomname(),
-                                                            .SpaceLevel = background.spacelevel(),
-                                                            .CellLevel = background.celllevel()});
+        response.Background = std::make_shared<BackgroundInfo>();
+        response.Background->ChatToken = background.chattoken();
+        response.Background->RoomName = background.roomname();
+        response.Background->SpaceLevel = background.spacelevel();
+        response.Background->CellLevel = background.celllevel();
     }
     return response;
 }
@@ -113,12 +133,13 @@ WorldService::~WorldService() = default;
 void WorldService::Init() {
     WorldPb& pb = WorldPb::Instance();
     pb.Init();
-    m_listening.End();
-    m_listening = pb.WorldPbEvent.Subscribe({this, &WorldService::WorldPbEventCallback});
+    // Init() may be called again. End the old subscription first.
+    m_pbEventSubscription.End();
+    m_pbEventSubscription = pb.WorldPbEvent.Subscribe({this, &WorldService::WorldPbEventCallback});
 }
 
 void WorldService::Uninit() {
-    m_listening.End();
+    m_pbEventSubscription.End();
     WorldPb::Instance().Uninit();
 }
 
@@ -149,66 +170,62 @@ void WorldService::LoginDirect(const Text& ip, uint16_t port, const Text& vrAcco
 }
 
 void WorldService::Logout(Callback<> func) {
-    WorldPb::Logout([self = shared_from_this(), func = std::move(func)](int32_t status) {
+    auto onResponse = [self = shared_from_this(), func = std::move(func)](int32_t status) {
         if (status == 0) self->ForgetAccount();
         func(status);
-    });
+    };
+    WorldPb::Logout(std::move(onResponse));
 }
 
 // ---- Roles
 
 void WorldService::GetRoleList(Callback<RoleList> func) {
-    auto answer = ReplyHandler(
-        std::move(func), [self = shared_from_this(), visit = m_accountChanges](const auto& reply) {
-            Core::WorldContext& replica = *self->worldContext;
-            if (visit == self->m_accountChanges) replica.UpdateRoleList(reply);
-            RoleList roles;
-            roles.List = ReadEntries<Role>(reply.arrplayerlist(), [&](const auto& player, Role& role) {
-                role.Gender = player.msgchar().egender();
-                role.Staticid = player.msgchar().staticid();
-                role.Expire = IsExpired(replica.AvatarExpire, role.Staticid, self->SvrTimestamp);
-            });
-            return roles;
-        });
-    WorldPb::GetRoleList([self = shared_from_this(), answer = std::move(answer)](
-                             int32_t status, const std::shared_ptr<Proto::SCRoleListRes>& reply) {
+    auto storeAndConvert = [self = shared_from_this(), accountChanges = m_accountChanges](const auto& reply) {
+        // If the user has signed out since the request, the list must not get into the next account's data.
+        const bool isSameAccount = accountChanges == self->m_accountChanges;
+        if (isSameAccount) self->worldContext->UpdateRoleList(reply);
+        return ToRoles(reply, self->worldContext->AvatarExpire, self->SvrTimestamp);
+    };
+    auto storeAndAnswer = ReplyHandler(std::move(func), std::move(storeAndConvert));
+
+    auto onResponse = [self = shared_from_this(), storeAndAnswer = std::move(storeAndAnswer)](
+                          int32_t status, const std::shared_ptr<Proto::SCRoleListRes>& reply) {
         self->SvrTimestamp = self->GetSvrTimestamp();
-        answer(status, reply);
-    });
+        storeAndAnswer(status, reply);
+    };
+    WorldPb::GetRoleList(std::move(onResponse));
 }
 
 void WorldService::CheckRoleName(const Text& name, Callback<CheckRoleResponse> func) {
-    WorldPb::CheckRoleName(
-        AnyReplyHandler(std::move(func),
-                        [](int32_t, const auto& reply) {
-                            return CheckRoleResponse{.SensitiveWords = ReadSensitiveWords(reply)};
-                        }),
-        name);
+    // Convert every response: if the server refuses the name, it contains the forbidden words.
+    const auto convert = [](int32_t /*status*/, const auto& reply) {
+        return CheckRoleResponse{.SensitiveWords = ReadSensitiveWords(reply)};
+    };
+    WorldPb::CheckRoleName(AnyReplyHandler(std::move(func), convert), name);
 }
 
 void WorldService::CreateRole(const Text& name, uint64_t staticId, int32_t gender, uint32_t faceModeId,
                               const Bytes& faces, const Text& equipment, const Text& surfaceEx,
                               Callback<CreateRoleResponse> func) {
-    WorldPb::CreateRole(AnyReplyHandler(std::move(func),
-                                        [](int32_t status, const auto& reply) {
-                                            return CreateRoleResponse{
-                                                .RoleId = status == 0 ? reply.roleid() : 0,
-                                                .SensitiveWords = ReadSensitiveWords(reply)};
-                                        }),
-                        name, staticId, gender, faceModeId, faces, equipment, surfaceEx);
+    // Convert every response: if the server refuses the name, it contains the forbidden words.
+    const auto convert = [](int32_t status, const auto& reply) {
+        return CreateRoleResponse{.RoleId = status == 0 ? reply.roleid() : 0,
+                                  .SensitiveWords = ReadSensitiveWords(reply)};
+    };
+    WorldPb::CreateRole(AnyReplyHandler(std::move(func), convert), name, staticId, gender, faceModeId, faces,
+                        equipment, surfaceEx);
 }
 
 void WorldService::ChangeRole(const Text& name, bool hasStaticId, uint64_t staticId, bool hasGender,
                               int32_t gender, bool hasFaceModeId, uint32_t faceModeId, const Bytes& faces,
                               const Text& equipment, const Text& surfaceEx,
                               Callback<ChangeRoleResponse> func) {
-    WorldPb::ChangeRole(
-        AnyReplyHandler(std::move(func),
-                        [](int32_t, const auto& reply) {
-                            return ChangeRoleResponse{.SensitiveWords = ReadSensitiveWords(reply)};
-                        }),
-        name, hasStaticId, staticId, hasGender, gender, hasFaceModeId, faceModeId, faces, equipment,
-        surfaceEx);
+    // Convert every response: if the server refuses the name, it contains the forbidden words.
+    const auto convert = [](int32_t /*status*/, const auto& reply) {
+        return ChangeRoleResponse{.SensitiveWords = ReadSensitiveWords(reply)};
+    };
+    WorldPb::ChangeRole(AnyReplyHandler(std::move(func), convert), name, hasStaticId, staticId, hasGender,
+                        gender, hasFaceModeId, faceModeId, faces, equipment, surfaceEx);
 }
 
 void WorldService::ActiveRole(Callback<> func) { WorldPb::ActiveRole(std::move(func)); }
@@ -221,28 +238,25 @@ uint64_t WorldService::GetCurrentRoleId() {
 // ---- Worlds and spaces
 
 void WorldService::GetWorldList(Callback<WorldList> func) {
-    WorldPb::GetWorldList(ReplyHandler(std::move(func), [](const auto& reply) {
+    const auto convert = [](const auto& reply) {
         return WorldList{.List = ReadEntries<WorldInfo>(reply.arrworlds(), NothingMore)};
-    }));
+    };
+    WorldPb::GetWorldList(ReplyHandler(std::move(func), convert));
 }
 
 void WorldService::GetSpaceList(uint64_t worldId, Callback<SpaceList> func) {
-    WorldPb::GetSpaceList(
-        ReplyHandler(std::move(func),
-                     [worldId](const auto& reply) {
-                         return SpaceList{.WorldId = worldId,
-                                          .List = ReadEntries<SpaceInfo>(reply.arrspaces(), NothingMore)};
-                     }),
-        worldId);
+    const auto convert = [worldId](const auto& reply) {
+        return SpaceList{.WorldId = worldId, .List = ReadEntries<SpaceInfo>(reply.arrspaces(), NothingMore)};
+    };
+    WorldPb::GetSpaceList(ReplyHandler(std::move(func), convert), worldId);
 }
 
 void WorldService::EnterWorld(uint64_t worldId, uint64_t spaceId, uint64_t copyId, const Text& msgEx,
                               Callback<EnterWorldResponse> func) {
-    WorldPb::EnterWorld(ReplyHandler(std::move(func),
-                                     [](const auto& reply) {
-                                         return EnterWorldResponse{.FaceUrlPrefix = reply.face_url_prefix()};
-                                     }),
-                        worldId, spaceId, copyId, msgEx);
+    const auto convert = [](const auto& reply) {
+        return EnterWorldResponse{.FaceUrlPrefix = reply.face_url_prefix()};
+    };
+    WorldPb::EnterWorld(ReplyHandler(std::move(func), convert), worldId, spaceId, copyId, msgEx);
 }
 
 void WorldService::LeaveWorld(Callback<> func) { WorldPb::LeaveWorld(std::move(func)); }
@@ -353,22 +367,22 @@ void WorldService::GetRtcToken(Callback<ChatTokenResponse> func) {
 }
 
 void WorldService::ChatForbid(const Text& forbidSrc, Callback<ChatForbidResponse> func) {
-    WorldPb::ChatForbid(ReplyHandler(std::move(func),
-                                     [](const auto& reply) {
-                                         return ChatForbidResponse{.ForbidCnt = reply.forbidcnt(),
-                                                                   .UnForbidTime = reply.unforbidtime()};
-                                     }),
-                        forbidSrc);
+    const auto convert = [](const auto& reply) {
+        return ChatForbidResponse{.ForbidCnt = reply.forbidcnt(), .UnForbidTime = reply.unforbidtime()};
+    };
+    WorldPb::ChatForbid(ReplyHandler(std::move(func), convert), forbidSrc);
 }
 
 uint64_t WorldService::GetSvrTimestamp() {
     uint64_t timestamp = 0;
-    return WorldPb::GetSvrTimestamp(timestamp) ? timestamp : 0;
+    const bool isKnown = WorldPb::GetSvrTimestamp(timestamp);
+    return isKnown ? timestamp : 0;
 }
 
 uint32_t WorldService::GetSvrLatency() {
     uint32_t latency = 0;
-    return WorldPb::GetSvrLatency(latency) ? latency : 0;
+    const bool isKnown = WorldPb::GetSvrLatency(latency);
+    return isKnown ? latency : 0;
 }
 
 void WorldService::SetReconnectTimeout(int32_t timeoutSec) { WorldPb::SetReconnectTimeout(timeoutSec); }

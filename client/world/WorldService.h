@@ -121,7 +121,7 @@ private:
 
     const std::unique_ptr<Core::WorldContext> worldContext;
     Protocol::WorldEventList m_worldEvent;
-    engine::Subscription m_listening;
+    engine::Subscription m_pbEventSubscription;
     /// Number of calls of ForgetAccount(). If it has changed between the request for a role list and the
     /// response, the list belongs to the previous account.
     uint32_t m_accountChanges = 0;

@@ -23,21 +23,23 @@ using engine::JsonData;
 
 /// Kinds of the files in the folders "assets" and "resources", by suffix.
 const std::map<std::string, std::string> Kinds = {
-    {".prefab", "template"},   {".json", "json"},      {".txt", "text"},      {".csv", "text"},
-    {".bytes", "text"},        {".png", "texture"},    {".jpg", "texture"},   {".jpeg", "texture"},
-    {".mat", "material"},      {".shader", "shader"},  {".glb", "model"},     {".wav", "sound"},
-    {".spriteatlas", "atlas"}, {".asset", "pipeline"}, {".anim", "animation"},
-    {".animset", "animationset"}};
+    {".prefab", "template"},   {".json", "json"},      {".txt", "text"},       {".csv", "text"},
+    {".bytes", "text"},        {".png", "texture"},    {".jpg", "texture"},    {".jpeg", "texture"},
+    {".mat", "material"},      {".shader", "shader"},  {".glb", "model"},      {".wav", "sound"},
+    {".spriteatlas", "atlas"}, {".asset", "pipeline"}, {".anim", "animation"}, {".animset", "animationset"}};
 /// Kinds of files that are JSON and may refer to other files, as {"asset": key}.
 const std::set<std::string> ReferringKinds = {"template", "scene", "material", "atlas", "pipeline"};
 
+/// An entry of a catalog; content/README.md describes the members.
 struct Entry {
     std::string kind, url, sha256;
     uint64_t size = 0;
     std::vector<std::string> deps;
 };
+/// Entries by key.
 using Entries = std::map<std::string, Entry>;
 
+/// Adds to `keys` all keys to which `data` refers, as {"asset": key}.
 void CollectReferences(const JsonData& data, std::vector<std::string>& keys) {
     for (const auto& [name, value] : data.Members()) {
         if (name == "asset" && value.IsString())
@@ -57,25 +59,21 @@ void CollectMaterials(const std::string& model, std::vector<std::string>& keys) 
         keys.push_back(engine::model::MaterialKey(material.GetValue("name", "")));
 }
 
+/// The content that the client ships: files in a folder, and catalogs that list them.
 class Shipment {
 public:
     explicit Shipment(std::string target) : m_target(std::move(target)) {}
 
+    /// Ships the files of a folder.
     void Add(const std::string& folder) {
-        const std::string part = fs::path(folder).filename();
+        const std::string folderName = fs::path(folder).filename();
         for (const std::string& file : engine::files::List(folder)) {
-            if (file.starts_with(".") || file.find("/.") != file.npos) continue;
-            const std::string source = folder + "/" + file, url = part + "/" + file;
+            const bool isHidden = file.starts_with(".") || file.find("/.") != file.npos;
+            if (isHidden) continue;
+
+            const std::string source = folder + "/" + file;
             try {
-                std::string bytes = engine::files::Read(source);
-                if (part == "scenes" || file.ends_with(".prefab")) {
-                    bytes = m_parts.Expand(JsonData::Parse(bytes)).Write();
-                    m_files.insert(url);
-                    Write(url, bytes);
-                } else {
-                    Copy(source, url);
-                }
-                AddEntry(part, file, url, bytes);
+                AddFile(source, folderName, file);
             } catch (const std::exception& error) {
                 throw std::runtime_error(source + ": " + error.what());
             }
@@ -104,16 +102,7 @@ public:
 
     void WriteCatalogs() {
         AddProfileViews();
-        for (auto& [key, thing] : m_assets) {
-            std::erase_if(thing.deps, [&, &key = key](const std::string& needed) {
-                const bool unknown = !m_assets.contains(needed) && !m_known.contains(needed);
-                if (unknown && thing.kind != "model")
-                    std::fprintf(stderr,
-                                 "content: \"%s\" refers to \"%s\", which isn't part of the content\n",
-                                 key.c_str(), needed.c_str());
-                return unknown;
-            });
-        }
+        RemoveUnknownReferences();
         Write("settings.json", R"({"catalog":"catalog.json"})");
         Write("catalog.json", CatalogText(m_assets));
         if (!m_resources.empty()) Write("resources.json", CatalogText(m_resources));
@@ -121,41 +110,88 @@ public:
     }
 
 private:
+    /// Ships a file and adds it to a catalog. `source`: its path; `folder`: name of the folder that is
+    /// shipped; `file`: the path inside this folder.
+    void AddFile(const std::string& source, const std::string& folder, const std::string& file) {
+        const std::string url = folder + "/" + file;
+        std::string bytes = engine::files::Read(source);
+        const bool mayUseParts = folder == "scenes" || file.ends_with(".prefab");
+        if (mayUseParts) {
+            bytes = m_parts.Expand(JsonData::Parse(bytes)).Write();
+            m_files.insert(url);
+            Write(url, bytes);
+        } else {
+            Copy(source, url);
+        }
+        AddEntry(folder, file, url, bytes);
+    }
+
     /// Adds catalog entries for the windows of desktops and headsets. For the phone's
     /// "mobile/UI/Friends.prefab", these are "pc/UI/Friends.prefab" and "vr/UI/Friends.prefab". Each entry
     /// refers to the phone's file, unless there is a variant for the profile beside it, such as
     /// "Friends@headset.prefab".
     void AddProfileViews() {
+        constexpr std::string_view PhoneFolder = "mobile";
         Entries views;
-        for (const auto& [key, thing] : m_assets) {
+        for (const auto& [key, phoneView] : m_assets) {
             const fs::path path(key);
-            if (path.parent_path() != "mobile/UI" || path.extension() != ".prefab" ||
-                key.find('@') != key.npos)
-                continue;
+            const bool isWindow = path.parent_path() == "mobile/UI" && path.extension() == ".prefab";
+            const bool isVariant = key.find('@') != key.npos;
+            if (!isWindow || isVariant) continue;
+
             for (const auto& [folder, profile] : {std::pair{"pc", "@desktop"}, {"vr", "@headset"}}) {
-                const auto own = m_assets.find("mobile/UI/" + path.stem().string() + profile + ".prefab");
-                views.emplace(folder + key.substr(6), own == m_assets.end() ? thing : own->second);
+                const auto variant = m_assets.find("mobile/UI/" + path.stem().string() + profile + ".prefab");
+                const Entry& view = variant == m_assets.end() ? phoneView : variant->second;
+                views.emplace(folder + key.substr(PhoneFolder.size()), view);
             }
         }
         m_assets.merge(views);
     }
 
-    void AddEntry(const std::string& part, const std::string& file, const std::string& url,
+    /// Removes references to assets that don't exist, and reports them. The materials of models may be
+    /// missing, see CollectMaterials().
+    void RemoveUnknownReferences() {
+        for (auto& [key, entry] : m_assets) {
+            std::vector<std::string> found;
+            for (const std::string& needed : entry.deps) {
+                const bool isKnown = m_assets.contains(needed) || m_known.contains(needed);
+                if (isKnown)
+                    found.push_back(needed);
+                else if (entry.kind != "model")
+                    std::fprintf(stderr,
+                                 "content: \"%s\" refers to \"%s\", which isn't part of the content\n",
+                                 key.c_str(), needed.c_str());
+            }
+            entry.deps = std::move(found);
+        }
+    }
+
+    /// Adds a file to the catalog of its folder. Only scenes, resources and assets are in a catalog. `file`:
+    /// path inside the folder; `bytes`: the file's content as it is shipped.
+    void AddEntry(const std::string& folder, const std::string& file, const std::string& url,
                   const std::string& bytes) {
-        const bool scene = part == "scenes", resource = part == "resources";
-        if (!scene && !resource && part != "assets") return;
+        const bool isScene = folder == "scenes", isResource = folder == "resources";
+        const bool isInCatalog = isScene || isResource || folder == "assets";
+        if (!isInCatalog) return;
+
         const fs::path path(file);
         const auto kind = Kinds.find(path.extension());
         if (kind == Kinds.end()) throw std::runtime_error("files of this type can't be added to the catalog");
-        Entry asset{scene ? "scene" : kind->second, url, engine::ToHex(engine::Sha256(bytes)), bytes.size()};
-        if (ReferringKinds.contains(asset.kind)) CollectReferences(JsonData::Parse(bytes), asset.deps);
-        if (asset.kind == "model") CollectMaterials(bytes, asset.deps);
-        const std::string key = scene      ? path.stem().string()
-                                : resource ? fs::path(path).replace_extension().string()
-                                           : file;
-        if (!(resource ? m_resources : m_assets).emplace(key, std::move(asset)).second) {
-            throw std::runtime_error("another file has the same key");
-        }
+        Entry entry{.kind = isScene ? "scene" : kind->second,
+                    .url = url,
+                    .sha256 = engine::ToHex(engine::Sha256(bytes)),
+                    .size = bytes.size()};
+        if (ReferringKinds.contains(entry.kind)) CollectReferences(JsonData::Parse(bytes), entry.deps);
+        if (entry.kind == "model") CollectMaterials(bytes, entry.deps);
+
+        // The client finds scenes by their name, resources by their path without suffix, and assets by their
+        // path.
+        std::string key = file;
+        if (isScene) key = path.stem().string();
+        if (isResource) key = fs::path(path).replace_extension().string();
+        Entries& catalog = isResource ? m_resources : m_assets;
+        const bool isNew = catalog.emplace(key, std::move(entry)).second;
+        if (!isNew) throw std::runtime_error("another file has the same key");
     }
 
     /// Copies a file and its modification time. Skips files whose copy already has the same time and size, so
@@ -164,9 +200,10 @@ private:
         m_files.insert(url);
         const fs::path target = m_target + "/" + url;
         const auto time = fs::last_write_time(source);
-        std::error_code absent;
-        if (fs::last_write_time(target, absent) == time && fs::file_size(target) == fs::file_size(source))
-            return;
+        std::error_code ignored;  // there may be no copy yet
+        const bool hasSameTime = fs::last_write_time(target, ignored) == time;
+        if (hasSameTime && fs::file_size(target) == fs::file_size(source)) return;
+
         engine::files::Write(target, engine::files::Read(source));
         fs::last_write_time(target, time);
     }
@@ -175,40 +212,65 @@ private:
         JsonData text;
         text["format"] = 1;
         JsonData& entries = text["entries"] = JsonData::Array();
-        for (const auto& [key, thing] : list) {
+        for (const auto& [key, asset] : list) {
             JsonData& entry = entries.Add(JsonData::Object());
             entry["key"] = key;
-            entry["kind"] = thing.kind;
-            entry["url"] = thing.url;
-            entry["size"] = thing.size;
-            entry["sha256"] = thing.sha256;
-            for (const std::string& needed : thing.deps) entry["deps"].Add(needed);
+            entry["kind"] = asset.kind;
+            entry["url"] = asset.url;
+            entry["size"] = asset.size;
+            entry["sha256"] = asset.sha256;
+            for (const std::string& needed : asset.deps) entry["deps"].Add(needed);
         }
         return text.Write();
     }
 
+    /// Writes a file, unless it already has this content.
     void Write(const std::string& name, const std::string& text) {
         const std::string path = m_target + "/" + name;
-        if (!engine::files::Exists(path) || engine::files::Read(path) != text)
-            engine::files::Write(path, text);
+        const bool isUpToDate = engine::files::Exists(path) && engine::files::Read(path) == text;
+        if (!isUpToDate) engine::files::Write(path, text);
     }
 
     /// Removes files that an earlier run has shipped but this one hasn't. Keeps all other files, because
     /// other programs, such as the local server, write into this folder, too.
     void RemoveStaleFiles() {
         const std::string path = m_target + "/.shipped";
-        const std::string before = engine::files::Exists(path) ? engine::files::Read(path) : "";
-        for (const std::string& url : engine::Split(before, "\n")) {
-            if (!url.empty() && !m_files.contains(url)) engine::files::Remove(m_target + "/" + url);
+        const std::string shippedBefore = engine::files::Exists(path) ? engine::files::Read(path) : "";
+        for (const std::string& url : engine::Split(shippedBefore, "\n")) {
+            const bool isStale = !url.empty() && !m_files.contains(url);
+            if (isStale) engine::files::Remove(m_target + "/" + url);
         }
         Write(".shipped", engine::Join({m_files.begin(), m_files.end()}, "\n"));
     }
 
     const std::string m_target;
     Parts m_parts;
-    std::set<std::string> m_files, m_known;
+    /// URLs of all shipped files.
+    std::set<std::string> m_files;
+    /// Keys of other catalogs, to which the shipped files may refer.
+    std::set<std::string> m_known;
+    /// The two catalogs. Scenes are among the assets.
     Entries m_assets, m_resources;
 };
+
+/// Ships `sources`: folders with content, and the catalogs to which it may refer.
+void Ship(const std::string& target, std::span<char*> sources) {
+    Shipment shipment(target);
+    const auto isPartsFolder = [](const char* source) { return fs::path(source).filename() == "parts"; };
+
+    // The parts come first, because scenes and templates use them.
+    for (const char* source : sources) {
+        if (isPartsFolder(source)) shipment.ReadParts(source);
+    }
+    for (const char* source : sources) {
+        const bool isCatalog = fs::path(source).extension() == ".json";
+        if (isCatalog)
+            shipment.AddKnownKeys(source);
+        else if (!isPartsFolder(source) && fs::exists(source))
+            shipment.Add(source);
+    }
+    shipment.WriteCatalogs();
+}
 
 }  // namespace
 
@@ -218,19 +280,7 @@ int main(int count, char** arguments) {
         return 2;
     }
     try {
-        Shipment shipment(arguments[1]);
-        const std::span folders(arguments + 2, arguments + count);
-        const auto isParts = [](const char* folder) { return fs::path(folder).filename() == "parts"; };
-        for (const char* folder : folders) {
-            if (isParts(folder)) shipment.ReadParts(folder);
-        }
-        for (const char* folder : folders) {
-            if (fs::path(folder).extension() == ".json")
-                shipment.AddKnownKeys(folder);
-            else if (!isParts(folder) && fs::exists(folder))
-                shipment.Add(folder);
-        }
-        shipment.WriteCatalogs();
+        Ship(arguments[1], {arguments + 2, arguments + count});
     } catch (const std::exception& error) {
         std::fprintf(stderr, "content: %s\n", error.what());
         return 1;

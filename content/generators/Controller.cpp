@@ -22,8 +22,7 @@ Surface RoundPart(const std::vector<Vector2>& outline, Vector3 foot, float tilt,
 
 void WriteController(const std::string& assets) {
     // The model's origin is the middle of the hand. The client draws a marker there, which shows where the
-    // controller points: a small ball with a bar behind it. The controller's head, which is added first,
-    // encloses the bar.
+    // controller points: a small ball with a bar behind it. The controller's head encloses the bar.
     Surface model = RoundPart({{0, 0},
                                {0.017f, 0},
                                {0.022f, 0.006f},
@@ -32,9 +31,12 @@ void WriteController(const std::string& assets) {
                                {0.020f, 0.058f},
                                {0, 0.058f}},
                               {0, 0, -0.080f}, 90, Shell);
+
+    // A ring around the head.
     model.Append(
         RoundPart({{0, 0.000f}, {0.0235f, 0.000f}, {0.0240f, 0.002f}, {0.0235f, 0.004f}, {0, 0.004f}},
                   {0, 0, -0.040f}, 90, Accent));
+
     // The grip leads down and back from the head.
     constexpr float Lean = 35;
     model.Append(RoundPart({{0, 0},
@@ -46,10 +48,13 @@ void WriteController(const std::string& assets) {
                             {0.0175f, 0.105f},
                             {0, 0.105f}},
                            {0, -0.088f, -0.128f}, Lean, Rubber));
-    // Trigger and thumbstick.
+
+    // The trigger.
     model.Append(RoundPart(
         {{0, 0}, {0.005f, 0.001f}, {0.007f, 0.005f}, {0.007f, 0.022f}, {0.005f, 0.026f}, {0, 0.027f}},
         {0, -0.040f, -0.062f}, 10, Accent));
+
+    // The thumbstick.
     model.Append(RoundPart({{0, 0},
                             {0.005f, 0},
                             {0.005f, 0.008f},
@@ -58,10 +63,11 @@ void WriteController(const std::string& assets) {
                             {0.010f, 0.014f},
                             {0, 0.0125f}},
                            {0, 0.018f, -0.062f}, 0, Rubber));
-    BakeAmbientOcclusion({&model}, 0.05f, false);
+    BakeAmbientOcclusion({&model}, /*reach=*/0.05f, /*onGround=*/false);
 
     GltfFile file;
-    file.AddNode("Controller", -1, {}, file.AddMesh("Controller", {{"Controller", model, {}, {}}}));
+    const int mesh = file.AddMesh("Controller", {{.material = "Controller", .surface = model}});
+    file.AddNode("Controller", /*parent=*/-1, /*position=*/{}, mesh);
     file.Save(assets + "/Models/Controller.glb");
 }
 

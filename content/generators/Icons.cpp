@@ -12,20 +12,23 @@ namespace content {
 
 namespace {
 
+/// Number of icons in a full row of an atlas.
 constexpr int Columns = 8;
 
 /// Returns a PNG that shows all icons in rows, beginning at the bottom left.
 std::string PaintSheet(const std::vector<Icon>& icons) {
-    const int count = static_cast<int>(icons.size()), columns = std::min(count, Columns),
-              rows = (count + Columns - 1) / Columns, width = columns * Icon::Side,
-              height = rows * Icon::Side;
-    const auto paint = [&](float u, float v) {
+    const int count = static_cast<int>(icons.size());
+    const int columns = std::min(count, Columns), rows = (count + Columns - 1) / Columns;
+    const int width = columns * Icon::Side, height = rows * Icon::Side;
+
+    const auto colourAt = [&](float u, float v) {
         const int x = static_cast<int>(u * width), y = static_cast<int>(v * height);
         const size_t icon = y / Icon::Side * Columns + x / Icon::Side;
-        if (icon >= icons.size()) return Colour::Clear();
+        const bool isUnusedPlace = icon >= icons.size();  // at the end of the last row
+        if (isUnusedPlace) return Colour::Clear();
         return icons[icon].pixels[y % Icon::Side * Icon::Side + x % Icon::Side];
     };
-    return PaintPng(width, height, paint);
+    return PaintPng(width, height, colourAt);
 }
 
 }  // namespace
@@ -34,14 +37,17 @@ void WriteAtlas(const std::string& assets, const std::string& key, const std::ve
     engine::JsonData atlas;
     atlas["texture"]["asset"] = key + ".png";
     for (int i = 0; i < static_cast<int>(icons.size()); ++i) {
-        engine::JsonData sprite, part;
-        part["x"] = i % Columns * Icon::Side;
-        part["y"] = i / Columns * Icon::Side;
-        part["width"] = part["height"] = Icon::Side;
+        engine::JsonData area;
+        area["x"] = i % Columns * Icon::Side;
+        area["y"] = i / Columns * Icon::Side;
+        area["width"] = area["height"] = Icon::Side;
+
+        engine::JsonData sprite;
         sprite["name"] = icons[i].name;
-        sprite["part"] = std::move(part);
+        sprite["part"] = std::move(area);
         atlas["sprites"].Add(std::move(sprite));
     }
+
     engine::files::Write(assets + "/" + key + ".png", PaintSheet(icons));
     engine::files::Write(assets + "/" + key + ".spriteatlas", atlas.Write());
 }
@@ -53,6 +59,7 @@ void WriteIcons(const std::string& assets, const std::vector<Icon>& worn) {
         const Sketch& sketch = sketches[static_cast<size_t>(i)];
         icons[static_cast<size_t>(i)] = Paint(sketch.name, sketch.draw());
     });
+
     icons.insert(icons.end(), worn.begin(), worn.end());
     WriteAtlas(assets, "Assets/Arts/Sprites/IconSpriteAtlas", icons);
 }

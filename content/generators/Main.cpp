@@ -24,38 +24,56 @@
 #include "content/generators/theatre/Spectators.h"
 #include "content/generators/theatre/TheatreFiles.h"
 
+namespace {
+
+/// Generates all content. `folder`: the folder into which it is written.
+void GenerateContent(const std::string& folder) {
+    const std::string assets = folder + "/assets", scenes = folder + "/scenes", theatre = folder + "/theatre";
+
+    // People. The generator of looks reads the models that have just been written, and the assets that aren't
+    // generated. SHIPPED is the folder of these; the build defines it.
+    content::WriteMaterials(assets);
+    const std::vector<content::Icon> worn = content::WriteWardrobe(assets);
+    outside::looks::LookGenerator looks({assets, SHIPPED});
+    content::WriteResidents(assets, folder + "/portraits", looks);
+
+    content::WriteIcons(assets, worn);
+    content::WriteWindowIcon(folder + "/ui");
+    content::WriteController(assets);
+    content::WriteBoneIndex(assets);
+
+    // Spaces, and what stands in them.
+    content::WriteSquare(assets, scenes, looks);
+    content::WriteSpectators(assets, looks);
+    content::WriteTheatre(theatre, folder);
+    content::WriteMarket(folder + "/market");
+    content::WriteTeleportMarks(assets);
+
+    // Sounds.
+    content::WriteTeleportSounds(assets);
+    content::WriteCallSounds(assets);
+    content::WriteApplause(assets, theatre + "/assets");
+    content::WritePlaceSounds(assets);
+    content::WriteRoomSounds(folder + "/rooms");
+}
+
+}  // namespace
+
 int main(int count, char** arguments) {
-    const bool sheets = count == 4 && arguments[1] == std::string("sheets");
-    if ((count != 2 && !sheets) || arguments[1][0] == '-') {
+    // The program either joins pictures of spectators into sprite sheets, or generates all content.
+    const bool joinsSheets = count == 4 && arguments[1] == std::string("sheets");
+    const bool generates = count == 2 && arguments[1][0] != '-';  // options such as "--help" aren't folders
+    if (!joinsSheets && !generates) {
         std::fprintf(stderr, "usage: %s FOLDER\n       %s sheets PICTURES RESOURCES\n", arguments[0],
                      arguments[0]);
         return 2;
     }
-    const std::string folder = arguments[1], assets = folder + "/assets", scenes = folder + "/scenes",
-                      theatre = folder + "/theatre";
+
     try {
-        if (sheets) {
+        if (joinsSheets)
             content::WriteSheets(arguments[2], arguments[3]);
-            return 0;
-        }
-        content::WriteMaterials(assets);
-        const std::vector<content::Icon> worn = content::WriteWardrobe(assets);
-        outside::looks::LookGenerator looks({assets, SHIPPED});
-        content::WriteResidents(assets, folder + "/portraits", looks);
-        content::WriteIcons(assets, worn);
-        content::WriteWindowIcon(folder + "/ui");
-        content::WriteController(assets);
-        content::WriteBoneIndex(assets);
-        content::WriteSquare(assets, scenes, looks);
-        content::WriteSpectators(assets, looks);
-        content::WriteTheatre(theatre, folder);
-        content::WriteMarket(folder + "/market");
-        content::WriteTeleportMarks(assets);
-        content::WriteTeleportSounds(assets);
-        content::WriteCallSounds(assets);
-        content::WriteApplause(assets, theatre + "/assets");
-        content::WritePlaceSounds(assets);
-        content::WriteRoomSounds(folder + "/rooms");
+        else
+            GenerateContent(arguments[1]);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "Can't generate the content: %s\n", error.what());
         return 1;

@@ -13,6 +13,7 @@ using engine::JsonData;
 
 namespace {
 
+/// A material of the generated models.
 struct Look {
     const char* name;
     Colour colour = Colour::White();
@@ -23,15 +24,18 @@ struct Look {
     const char* picture = nullptr;
     const char* emissionMask = nullptr;  // picture that masks the emission
     const char* shader = "Standard";
+    /// How the surface is drawn: as its shader usually does, opaque even if the shader is made for
+    /// transparent surfaces, or as light that is added to what is behind it.
     enum Kind { Plain, Opaque, Shine } kind = Plain;
 };
 
 constexpr Colour White = Colour::White();
+// Values of `roughness` and, if the name ends so, of `soft`.
 constexpr float Cloth = 0.9f, ClothSoft = 0.4f, Skin = 0.55f, SkinSoft = 0.9f, HairRoughness = 0.58f,
                 Leather = 0.5f;
 
 const Look Looks[] = {
-    // People
+    // People: name, colour, roughness, softness
     {"SkinLight", White, Skin, SkinSoft},
     {"SkinTan", {0.86f, 0.78f, 0.72f, 1}, Skin, SkinSoft},
     {"SkinDark", {0.62f, 0.50f, 0.43f, 1}, Skin, SkinSoft},
@@ -61,47 +65,57 @@ const Look Looks[] = {
     {"Trim", White, 0.6f},
     {"Shirt", White, Cloth, ClothSoft},
     // Crowds of spectators
-    {"Spectators", White, Cloth, 0.6f, 0, {0, 0, 0, 1}, nullptr, nullptr, "Telvo/GPUAnimation/LumoAnimator"},
+    {.name = "Spectators", .roughness = Cloth, .soft = 0.6f, .shader = "Telvo/GPUAnimation/LumoAnimator"},
     // The town square
-    {"Rough", White, 0.85f},
-    {"Smooth", White, 0.5f},
+    {.name = "Rough", .roughness = 0.85f},
+    {.name = "Smooth", .roughness = 0.5f},
     // Like "Smooth", for things that lie flat on walls. Its shader casts no shadows.
-    {"Flat", White, 0.5f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Opaque},
-    {"Soft", White, 0.8f, 0.7f},
-    {"Windows", White, 0.12f, 0, 0, {1, 1, 1, 1.5f}, "WindowPane", "WindowLight"},
-    {"Light", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
-    {"Signs", White, 1, 0, 0, {0, 0, 0, 1}, "Signs", nullptr, "Unlit"},
-    {"Shine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit", Look::Shine},
+    {.name = "Flat", .roughness = 0.5f, .shader = "Ostrel/Transparent", .kind = Look::Opaque},
+    {.name = "Soft", .roughness = 0.8f, .soft = 0.7f},
+    {.name = "Windows",
+     .roughness = 0.12f,
+     .emission = {1, 1, 1, 1.5f},
+     .picture = "WindowPane",
+     .emissionMask = "WindowLight"},
+    {.name = "Light", .roughness = 1, .shader = "Unlit"},
+    {.name = "Signs", .roughness = 1, .picture = "Signs", .shader = "Unlit"},
+    {.name = "Shine", .roughness = 1, .shader = "Unlit", .kind = Look::Shine},
     // Materials of the ground, which casts no shadows: it would fill the whole shadow texture. No visible
     // shadow is lost, because even the edge of the raised terrace faces the sun.
-    {"Paving", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Ostrel/Transparent", Look::Opaque},
-    {"Cobbles", White, 0.55f, 0, 0, {0, 0, 0, 1}, "Cobbles", nullptr, "Ostrel/Transparent", Look::Opaque},
-    {"Lake", White, 0.08f, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Transparent", Look::Opaque},
+    {.name = "Paving",
+     .roughness = 0.55f,
+     .picture = "Paving",
+     .shader = "Ostrel/Transparent",
+     .kind = Look::Opaque},
+    {.name = "Cobbles",
+     .roughness = 0.55f,
+     .picture = "Cobbles",
+     .shader = "Ostrel/Transparent",
+     .kind = Look::Opaque},
+    {.name = "Lake", .roughness = 0.08f, .shader = "Ostrel/Transparent", .kind = Look::Opaque},
     // The theatre. Its lighting is baked into the vertex colours.
-    {"LitPaving", White, 1, 0, 0, {0, 0, 0, 1}, "Paving", nullptr, "Unlit"},
-    {"LitTerrace", White, 1, 0, 0, {0, 0, 0, 1}, "Terrace", nullptr, "Unlit"},
-    {"Playbill", White, 1, 0, 0, {0, 0, 0, 1}, "Playbill", nullptr, "Unlit"},
-    {"Vine", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Ostrel/Vine"},
-    {"Crowd", White, 1, 0, 0, {0, 0, 0, 1}, nullptr, nullptr, "Unlit"},
-    {"Water",
-     {0.84f, 0.90f, 0.94f, 0.62f},
-     0.10f,
-     0,
-     0,
-     {0, 0, 0, 1},
-     nullptr,
-     nullptr,
-     "Ostrel/Transparent"},
+    {.name = "LitPaving", .roughness = 1, .picture = "Paving", .shader = "Unlit"},
+    {.name = "LitTerrace", .roughness = 1, .picture = "Terrace", .shader = "Unlit"},
+    {.name = "Playbill", .roughness = 1, .picture = "Playbill", .shader = "Unlit"},
+    {.name = "Vine", .roughness = 1, .shader = "Ostrel/Vine"},
+    {.name = "Crowd", .roughness = 1, .shader = "Unlit"},
+    {.name = "Water",
+     .colour = {0.84f, 0.90f, 0.94f, 0.62f},
+     .roughness = 0.10f,
+     .shader = "Ostrel/Transparent"},
 };
 
 JsonData PictureReference(const char* name) {
     return AssetReference(std::string("Pictures/") + name + ".png");
 }
 
+/// Returns the content of a material's file.
 JsonData Describe(const Look& look) {
-    JsonData material, values;
+    JsonData material;
     material["name"] = look.name;
     material["shader"] = look.shader;
+
+    JsonData values;
     values["_Color"] = ToJson(look.colour);
     values["_Roughness"] = look.roughness;
     if (look.soft > 0) values["_Soft"] = look.soft;
@@ -112,6 +126,7 @@ JsonData Describe(const Look& look) {
         values["_EmissionTex"] = PictureReference(look.emissionMask);
         material["keywords"].Add("_GLOW");
     }
+
     if (look.kind == Look::Opaque) {
         // Draw the material opaque, even if its shader is made for transparent ones.
         values["_SrcBlend"] = 1;
@@ -141,6 +156,7 @@ const Look& LookOf(const std::string& material) {
 
 Colour ColourOf(const std::string& material) { return LookOf(material).colour; }
 bool ThrowsShadow(const std::string& material) {
+    // Of the shaders that props use, only this one casts shadows.
     return LookOf(material).shader == std::string_view("Standard");
 }
 
@@ -148,14 +164,15 @@ void WriteMaterials(const std::string& folder) {
     for (const Look& look : Looks) {
         engine::files::Write(folder + "/Materials/" + look.name + ".mat", Describe(look).Write());
     }
-    const auto paint = [&](const char* name, int size, Colour (*picture)(float, float)) {
-        engine::files::Write(folder + "/Pictures/" + name + ".png", PaintPng(size, size, picture));
+
+    const auto writePicture = [&](const char* name, int size, Colour (*colourAt)(float u, float v)) {
+        engine::files::Write(folder + "/Pictures/" + name + ".png", PaintPng(size, size, colourAt));
     };
-    paint("WindowPane", 256, WindowPane);
-    paint("WindowLight", 512, WindowLight);
-    paint("Paving", 1024, Paving);
-    paint("Cobbles", 512, Cobbles);
-    paint("Terrace", 256, Terrace);
+    writePicture("WindowPane", 256, WindowPane);
+    writePicture("WindowLight", 512, WindowLight);
+    writePicture("Paving", 1024, Paving);
+    writePicture("Cobbles", 512, Cobbles);
+    writePicture("Terrace", 256, Terrace);
     engine::files::Write(folder + "/Pictures/Signs.png", PaintSigns());
     engine::files::Write(folder + "/Pictures/Playbill.png", PaintPlaybill());
 }

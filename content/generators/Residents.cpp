@@ -38,23 +38,43 @@ std::string EncodePortrait(const Icon& head) {
     });
 }
 
+/// A person as LookGenerator numbers them.
+struct NumberedPerson {
+    uint64_t number;
+    bool isWoman;
+};
+
+std::vector<NumberedPerson> PeopleWithPortraits() {
+    std::vector<NumberedPerson> people;
+    for (uint64_t i = 0; i < PortraitsPerGender; ++i) {
+        people.push_back({.number = i, .isWoman = false});
+        people.push_back({.number = i, .isWoman = true});
+    }
+    people.push_back({.number = LookGenerator::Guide, .isWoman = true});
+    people.push_back({.number = LookGenerator::TownGuide, .isWoman = false});
+    return people;
+}
+
+/// Draws the people's portraits. Writes each one into a file, and the first ones also into an atlas.
 void WritePortraits(const std::string& assets, const std::string& portraits, LookGenerator& generator) {
-    std::vector<std::pair<uint64_t, bool>> people;
-    for (uint64_t i = 0; i < PortraitsPerGender; ++i) people.insert(people.end(), {{i, false}, {i, true}});
-    people.emplace_back(LookGenerator::Guide, true);
-    people.emplace_back(LookGenerator::TownGuide, false);
+    const std::vector<NumberedPerson> people = PeopleWithPortraits();
     std::vector<Person> looks;
     for (const auto& [number, isWoman] : people) looks.push_back(generator.MakePerson(number, isWoman));
+
     const Studio studio(assets);
     std::vector<Icon> heads(people.size());
-    ParallelFor(static_cast<int>(people.size()), [&](int i) {
-        const auto at = static_cast<size_t>(i);
-        heads[at] = {"head_" + std::to_string(i + 1),
-                     DrawPortrait(studio.MakeMeshes(looks[at], studio.PoseBones(looks[at])),
-                                  Backgrounds[at % std::size(Backgrounds)], Icon::Side)};
-        const std::string name = LookGenerator::PictureName(people[at].first, people[at].second);
-        engine::files::Write(portraits + "/" + name + ".png", EncodePortrait(heads[at]));
+    ParallelFor(static_cast<int>(people.size()), [&](int number) {
+        const auto i = static_cast<size_t>(number);
+        std::vector<MeshPart> meshes = studio.MakeMeshes(looks[i], studio.PoseBones(looks[i]));
+        const Colour background = Backgrounds[i % std::size(Backgrounds)];
+        heads[i] = {.name = "head_" + std::to_string(number + 1),
+                    .pixels = DrawPortrait(std::move(meshes), background, Icon::Side)};
+
+        const std::string name = LookGenerator::PictureName(people[i].number, people[i].isWoman);
+        engine::files::Write(portraits + "/" + name + ".png", EncodePortrait(heads[i]));
     });
+
+    // The atlas contains only the first portraits.
     heads.resize(IconCount);
     WriteAtlas(assets, "HeadIcons", heads);
 }
@@ -62,25 +82,29 @@ void WritePortraits(const std::string& assets, const std::string& portraits, Loo
 /// Writes the template with the figure of the man who shows visitors around. His main template,
 /// "TownGuide.prefab", has it as a child.
 void WriteTownGuideTemplate(const std::string& assets, LookGenerator& generator) {
+    const Person guide = generator.MakePerson(LookGenerator::TownGuide, /*isWoman=*/false);
     JsonData figure = MakeObject("Figure");
-    figure["components"].Add(FigureComponent(generator.MakePerson(LookGenerator::TownGuide, false), "idle"));
+    figure["components"].Add(FigureComponent(guide, "idle"));
     engine::files::Write(assets + "/mobile/Npc/TownGuideFigure.prefab", figure.Write());
 }
 
-/// Writes two templates of the woman who answers visitors' questions: in clothes for the day and for the
-/// evening.
+/// Writes a template of the woman who answers visitors' questions.
+void WriteGuideTemplate(const std::string& assets, const std::string& name, const Person& guide) {
+    JsonData prefab = MakeObject("Guide");
+    JsonData& object = AddComponent(prefab, "Telvo.Zuzi.QEL.MetaCore.NetworkObject");
+    object["StaticId"] = 1;
+    object["IsStatic"] = false;
+    prefab["components"].Add(FigureComponent(guide, "idle"));
+    engine::files::Write(assets + "/mobile/Npc/" + name + ".prefab", prefab.Write());
+}
+
+/// Writes two templates of that woman: in clothes for the day and for the evening.
 void WriteGuideTemplates(const std::string& assets, LookGenerator& generator) {
-    constexpr uint64_t Evening = 1011;
-    Person guide = generator.MakePerson(LookGenerator::Guide, true);
-    for (const char* name : {"Guide", "GuideEvening"}) {
-        JsonData prefab = MakeObject("Guide");
-        JsonData& object = AddComponent(prefab, "Telvo.Zuzi.QEL.MetaCore.NetworkObject");
-        object["StaticId"] = 1;
-        object["IsStatic"] = false;
-        prefab["components"].Add(FigureComponent(guide, "idle"));
-        engine::files::Write(assets + "/mobile/Npc/" + name + ".prefab", prefab.Write());
-        generator.ChangeClothes(guide, Evening);
-    }
+    constexpr uint64_t Evening = 1011;  // the person whose clothes she wears in the evening
+    Person guide = generator.MakePerson(LookGenerator::Guide, /*isWoman=*/true);
+    WriteGuideTemplate(assets, "Guide", guide);
+    generator.ChangeClothes(guide, Evening);
+    WriteGuideTemplate(assets, "GuideEvening", guide);
 }
 
 }  // namespace

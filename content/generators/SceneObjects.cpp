@@ -50,11 +50,12 @@ JsonData& AddComponent(JsonData& object, const std::string& type, const std::str
     if (!id.empty()) component["id"] = id;
     component["type"] = type;
     component["fields"] = JsonData::Object();
-    object["components"].Add(std::move(component));
-    return object["components"][object["components"].Count() - 1]["fields"];
+    JsonData& added = object["components"].Add(std::move(component));
+    return added["fields"];
 }
 
 void AddCollider(JsonData& object, const PropCollider& propCollider) {
+    // In the order of PropCollider::Shape.
     constexpr const char* Types[] = {"engine.BoxCollider", "engine.SphereCollider", "engine.CapsuleCollider"};
     JsonData& collider = AddComponent(object, Types[static_cast<size_t>(propCollider.shape)]);
     collider["center"] = ToJson(propCollider.middle);
@@ -62,6 +63,7 @@ void AddCollider(JsonData& object, const PropCollider& propCollider) {
         collider["size"] = ToJson(propCollider.size);
         return;
     }
+
     const float radius = propCollider.size.x / 2;
     collider["radius"] = radius;
     // Add the capsule's round ends, which extend beyond the pillar: the collider's height includes them.
@@ -84,12 +86,15 @@ JsonData SoundObject(const PlacedSound& sound) {
     JsonData object = MakeObject(sound.name, sound.position);
     const std::string id = std::string("Sound of ") + sound.name;
     object["id"] = id;
+
     JsonData& source = AddComponent(object, "engine.AudioSource");
     source["clip"] = AssetReference(std::string("Sounds/Places/") + sound.name + ".wav");
     source["loop"] = source["playOnEnable"] = true;
     source["nearDistance"] = sound.near;
     source["radius"] = sound.radius;
     source["volume"] = sound.volume;
+
+    // Makes the sound follow the user's volume settings.
     JsonData& definition = AddComponent(object, "Telvo.VR.Vask.Global.AudioDefinition");
     definition["soundType"] = sound.isMusic ? "Sound_Background" : "Sound_Effect";
     definition["originGo"] = ObjectReference(id);

@@ -21,6 +21,92 @@ Vector3 ToVector(const outside::looks::Vector& v) {
     return {static_cast<float>(v[0]), static_cast<float>(v[1]), static_cast<float>(v[2])};
 }
 
+/// Returns the material of the top that the person wears. The models of jackets include the visible part of
+/// the shirt under them, which should look like that top.
+std::string ShirtMaterial(const Person& person) {
+    std::string material = "Shirt";
+    for (const Person::Item& item : person.items) {
+        const bool isTop = item.part == outside::looks::Top;
+        if (isTop) material = "Wear_" + item.model.substr(2);  // without "f_" or "m_"
+    }
+    return material;
+}
+
+/// Returns where a vertex is in a pose: the weighted average of the positions to which its bones move it.
+/// `bound`: the vertex's bones and their weights; `bones`: the mesh's bones at rest; `matrices`: the same
+/// bones in the pose.
+Vector3 MovePosition(Vector3 position, const BoneWeights& bound, const std::vector<GltfModel::Bone>& bones,
+                     const std::vector<const Matrix*>& matrices) {
+    Vector3 moved;
+    for (size_t i = 0; i < bound.bones.size(); ++i) {
+        if (bound.weights[i] <= 0) continue;
+        const uint16_t bone = bound.bones[i];
+        moved += matrices[bone]->TransformPoint(position - bones[bone].position) * bound.weights[i];
+    }
+    return moved;
+}
+
+/// Returns a vertex's normal, or its offset in a blend shape, as the vertex's bones rotate it in a pose.
+/// `matrices`: the mesh's bones in the pose.
+Vector3 TurnDirection(Vector3 direction, const BoneWeights& bound,
+                      const std::vector<const Matrix*>& matrices) {
+    Vector3 turned;
+    for (size_t i = 0; i < bound.bones.size(); ++i) {
+        if (bound.weights[i] <= 0) continue;
+        turned += matrices[bound.bones[i]]->TransformDirection(direction) * bound.weights[i];
+    }
+    return turned;
+}
+
+/// Moves the vertices and blend shapes of a mesh from the pose at rest to the pose `matrices`.
+void PoseVertices(MeshPart& part, const std::vector<GltfModel::Bone>& bones,
+                  const Studio::BoneMatrices& matrices) {
+    std::vector<const Matrix*> placed;
+    for (const GltfModel::Bone& bone : bones) placed.push_back(&matrices.at(bone.name));
+
+    Surface& surface = part.surface;
+    for (size_t i = 0; i < surface.VertexCount(); ++i) {
+        const BoneWeights& bound = surface.weights[i];
+        surface.positions[i] = MovePosition(surface.positions[i], bound, bones, placed);
+        surface.normals[i] = Unit(TurnDirection(surface.normals[i], bound, placed));
+        for (std::vector<Vector3>& offsets : part.positionOffsets) {
+            const bool isMoved = offsets[i].SquaredLength() > 0;
+            if (isMoved) offsets[i] = TurnDirection(offsets[i], bound, placed);
+        }
+    }
+
+    // The blend shapes leave the normals as they are.
+    part.normalOffsets.assign(part.positionOffsets.size(), std::vector<Vector3>(surface.VertexCount()));
+}
+
+/// Replaces the numbers of the mesh's bones in the vertex weights by those of the body's bones.
+void RenumberBones(Surface& surface, const std::vector<GltfModel::Bone>& bones,
+                   const std::vector<ModelFile::Bone>& body) {
+    std::vector<uint16_t> numbers;
+    for (const GltfModel::Bone& bone : bones) {
+        const auto known = std::ranges::find(body, bone.name, &ModelFile::Bone::name);
+        numbers.push_back(static_cast<uint16_t>(known - body.begin()));
+    }
+    for (BoneWeights& bound : surface.weights) {
+        for (uint16_t& bone : bound.bones) bone = numbers[bone];
+    }
+}
+
+/// Paints a mesh in the person's own colour for its material, if there is one.
+void Dye(MeshPart& part, const Person& person) {
+    const auto dye = person.colours.find(part.material);
+    if (dye == person.colours.end()) return;
+
+    const unsigned long bytes = std::stoul(dye->second.substr(1), nullptr, 16);  // without "#"
+    const auto channel = [&](int shift) { return static_cast<float>(bytes >> shift & 255) / 255; };
+    for (Colour& colour : part.surface.colours)
+        colour = {colour.r * channel(16), colour.g * channel(8), colour.b * channel(0), colour.a};
+
+    // The vertex colours now include the person's own colour for this material. So use a white material
+    // instead: a shiny one for eyes.
+    part.material = part.material == "Iris" ? "Eyes" : "Smooth";
+}
+
 }  // namespace
 
 Studio::Studio(std::string assets) : m_assets(std::move(assets)) {
@@ -32,115 +118,87 @@ Studio::Studio(std::string assets) : m_assets(std::move(assets)) {
 
 Studio::BoneMatrices Studio::PoseBones(const Person& person, const Skeleton* skeleton,
                                        const Rig::State* pose) const {
-    std::vector<Matrix> all;
+    std::vector<Matrix> all;  // in the order of the model's bones
     BoneMatrices named;
     for (const ModelFile::Bone& bone : BonesOf(person)) {
+        // At rest, the bone is as in the model, unless the person has proportions of their own.
         const auto own = person.bones.find(bone.name);
-        const Person::Bone stand =
-            own == person.bones.end() ? Person::Bone{.place = bone.place} : own->second;
-        Vector3 position = ToVector(stand.place);
-        Quaternion rotation = Quaternion::Euler(ToVector(stand.turn));
-        if (skeleton) {
-            const auto known = std::ranges::find(skeleton->bones, bone.name, &Bone::name);
-            if (known != skeleton->bones.end()) {
-                rotation = pose->turns[static_cast<size_t>(known - skeleton->bones.begin())] * rotation;
-                if (known->parent < 0) position = pose->hips;
+        const bool hasOwn = own != person.bones.end();
+        const Person::Bone resting = hasOwn ? own->second : Person::Bone{.place = bone.place};
+        Vector3 position = ToVector(resting.place);
+        Quaternion rotation = Quaternion::Euler(ToVector(resting.turn));
+
+        // A pose rotates the bones further. It moves only the hips, which have no parent.
+        const bool hasPose = skeleton != nullptr;
+        if (hasPose) {
+            const auto posed = std::ranges::find(skeleton->bones, bone.name, &Bone::name);
+            if (posed != skeleton->bones.end()) {
+                rotation = pose->turns[static_cast<size_t>(posed - skeleton->bones.begin())] * rotation;
+                if (posed->parent < 0) position = pose->hips;
             }
         }
-        const Matrix local = Matrix::Compose(position, rotation, ToVector(stand.size));
+
+        const Matrix local = Matrix::Compose(position, rotation, ToVector(resting.size));
         all.push_back(bone.parent < 0 ? local : all[static_cast<size_t>(bone.parent)] * local);
         named.try_emplace(bone.name, all.back());
     }
     return named;
 }
 
-std::vector<MeshPart> Studio::MakeMeshes(const Person& person, const BoneMatrices& matrices) const {
-    std::vector<MeshPart> parts;
-    // The models of jackets include the visible part of the shirt under them. Give this part the material of
-    // the top that the person wears.
-    std::string shirt = "Shirt";
-    for (const Person::Item& item : person.items) {
-        if (item.part == outside::looks::Top) shirt = "Wear_" + item.model.substr(2);
-    }
-    const auto add = [&](const std::string& path, auto&& shows) {
-        for (GltfModel::Mesh& mesh : GltfModel::Read(m_assets + "/" + path).meshes) {
-            if (!shows(mesh.name)) continue;
-            for (MeshPart& part : mesh.parts) {
-                if (part.material == "Shirt") part.material = shirt;
-                parts.push_back(PoseAndDye(std::move(part), mesh, matrices, person));
-            }
-        }
-    };
-    // `held`: the slots (parts of the figure) that the person's items cover. The body's own meshes are hidden
-    // there. The value is true if one of the items in the slot has normal priority: it then hides those of
-    // low priority.
-    std::map<std::string, bool> held;
+std::map<std::string, bool> Studio::CoveredSlots(const Person& person) const {
+    std::map<std::string, bool> covered;
     for (const Person::Item& item : person.items) {
         for (const JsonData& slot : m_models.at(item.model).At("partsList").Elements()) {
-            bool& strong = held[slot.At("name").AsText()];
-            strong = strong || !slot.At("lowPriority").AsBool();
+            bool& hasNormalPriority = covered[slot.At("name").AsText()];
+            hasNormalPriority = hasNormalPriority || !slot.At("lowPriority").AsBool();
         }
     }
-    const std::string Slot = "NewStandard_";
-    add(BodyPath(person.isWoman), [&](const std::string& mesh) { return !held.contains(Slot + mesh); });
-    for (const Person::Item& item : person.items) {
-        const JsonData& model = m_models.at(item.model);
-        std::set<std::string> weak;
-        for (const JsonData& slot : model.At("partsList").Elements()) {
-            if (slot.At("lowPriority").AsBool()) weak.insert(slot.At("name").AsText());
-        }
-        add(model.At("addressablePath").AsText(),
-            [&](const std::string& mesh) { return !weak.contains(Slot + mesh) || !held.at(Slot + mesh); });
-    }
-    return parts;
+    return covered;
 }
 
-MeshPart Studio::PoseAndDye(MeshPart part, const GltfModel::Mesh& mesh, const BoneMatrices& matrices,
-                            const Person& person) const {
-    Surface& surface = part.surface;
-    std::vector<const Matrix*> placed;
-    std::vector<uint16_t> numbers;
-    const std::vector<ModelFile::Bone>& body = BonesOf(person);
-    for (const GltfModel::Bone& bone : mesh.bones) {
-        placed.push_back(&matrices.at(bone.name));
-        numbers.push_back(
-            static_cast<uint16_t>(std::ranges::find(body, bone.name, &ModelFile::Bone::name) - body.begin()));
+std::vector<GltfModel::Mesh> Studio::VisibleMeshes(const Person& person) const {
+    const std::string SlotPrefix = "NewStandard_";
+    // For each covered slot: whether an item with normal priority takes it.
+    const std::map<std::string, bool> covered = CoveredSlots(person);
+    std::vector<GltfModel::Mesh> visible;
+
+    // The body shows only where no item covers it.
+    for (GltfModel::Mesh& mesh : GltfModel::Read(m_assets + "/" + BodyPath(person.isWoman)).meshes) {
+        const bool isCovered = covered.contains(SlotPrefix + mesh.name);
+        if (!isCovered) visible.push_back(std::move(mesh));
     }
-    for (size_t i = 0; i < surface.VertexCount(); ++i) {
-        BoneWeights& bound = surface.weights[i];
-        const auto sum = [&](auto&& of) {
-            Vector3 all;
-            for (size_t j = 0; j < bound.bones.size(); ++j) {
-                if (bound.weights[j] <= 0) continue;
-                all += of(*placed[bound.bones[j]], mesh.bones[bound.bones[j]]) * bound.weights[j];
-            }
-            return all;
-        };
-        const auto turned = [&](Vector3 way) {
-            return sum([&](const Matrix& m, const GltfModel::Bone&) { return m.TransformDirection(way); });
-        };
-        const Vector3 position = surface.positions[i];
-        surface.positions[i] = sum([&](const Matrix& m, const GltfModel::Bone& bone) {
-            return m.TransformPoint(position - bone.position);
-        });
-        surface.normals[i] = Unit(turned(surface.normals[i]));
-        for (std::vector<Vector3>& moves : part.positionOffsets) {
-            if (moves[i].SquaredLength() > 0) moves[i] = turned(moves[i]);
+
+    // An item with low priority is hidden in the slots that an item with normal priority also takes, such as
+    // a shirt under a jacket.
+    for (const Person::Item& item : person.items) {
+        const JsonData& model = m_models.at(item.model);
+        std::set<std::string> lowPriority;
+        for (const JsonData& slot : model.At("partsList").Elements()) {
+            if (slot.At("lowPriority").AsBool()) lowPriority.insert(slot.At("name").AsText());
         }
-        for (uint16_t& bone : bound.bones) bone = numbers[bone];
+        const std::string path = m_assets + "/" + model.At("addressablePath").AsText();
+        for (GltfModel::Mesh& mesh : GltfModel::Read(path).meshes) {
+            const std::string slot = SlotPrefix + mesh.name;
+            const bool isHidden = lowPriority.contains(slot) && covered.at(slot);
+            if (!isHidden) visible.push_back(std::move(mesh));
+        }
     }
-    part.normalOffsets.assign(part.positionOffsets.size(), std::vector<Vector3>(surface.VertexCount()));
-    const auto dye = person.colours.find(part.material);
-    if (dye != person.colours.end()) {
-        const unsigned long bytes = std::stoul(dye->second.substr(1), nullptr, 16);
-        const auto share = [&](int shift) { return static_cast<float>(bytes >> shift & 255) / 255; };
-        for (Colour& colour : surface.colours)
-            colour = {colour.r * share(16), colour.g * share(8), colour.b * share(0), colour.a};
-        // The vertex colours now include the person's own colour for this material. So use a white material
-        // instead: a shiny one for eyes.
-        part.material = part.material == "Iris" ? "Eyes" : "Smooth";
+    return visible;
+}
+
+std::vector<MeshPart> Studio::MakeMeshes(const Person& person, const BoneMatrices& matrices) const {
+    const std::string shirt = ShirtMaterial(person);
+    std::vector<MeshPart> parts;
+    for (GltfModel::Mesh& mesh : VisibleMeshes(person)) {
+        for (MeshPart& part : mesh.parts) {
+            if (part.material == "Shirt") part.material = shirt;
+            PoseVertices(part, mesh.bones, matrices);
+            RenumberBones(part.surface, mesh.bones, BonesOf(person));
+            Dye(part, person);
+            parts.push_back(std::move(part));
+        }
     }
-    return part;
+    return parts;
 }
 
 }  // namespace content

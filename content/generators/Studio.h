@@ -24,7 +24,7 @@ public:
     /// The next two functions return the matrices of the person's bones: at rest, or in `pose`, which is a
     /// pose of `skeleton`. The matrices include the person's own proportions.
     BoneMatrices PoseBones(const outside::looks::Person& person) const {
-        return PoseBones(person, nullptr, nullptr);
+        return PoseBones(person, /*skeleton=*/nullptr, /*pose=*/nullptr);
     }
     BoneMatrices PoseBones(const outside::looks::Person& person, const Skeleton& skeleton,
                            const Rig::State& pose) const {
@@ -39,10 +39,15 @@ public:
     }
 
 private:
+    /// Returns the matrices at rest if `skeleton` and `pose` are null.
     BoneMatrices PoseBones(const outside::looks::Person& person, const Skeleton* skeleton,
                            const Rig::State* pose) const;
-    MeshPart PoseAndDye(MeshPart part, const GltfModel::Mesh& mesh, const BoneMatrices& matrices,
-                        const outside::looks::Person& person) const;
+    /// Returns the slots (parts of the figure) that the person's items cover. The value is true if one of the
+    /// items in the slot has normal priority: it then hides those of low priority.
+    std::map<std::string, bool> CoveredSlots(const outside::looks::Person& person) const;
+    /// Returns the meshes of the person's body and items that no other item hides, as they are in their
+    /// files.
+    std::vector<GltfModel::Mesh> VisibleMeshes(const outside::looks::Person& person) const;
 
     const std::string m_assets;
     std::map<std::string, engine::JsonData> m_models;

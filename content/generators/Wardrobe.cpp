@@ -84,6 +84,7 @@ const Item Items[] = {
 
 std::string ModelPath(const std::string& id) { return "Models/Avatar/" + id + ".glb"; }
 
+/// Writes the file of a material. `soft`: how far light wraps around the edges of the surface.
 void WriteMaterial(const std::string& assets, const std::string& name, Colour colour, float roughness,
                    float soft) {
     JsonData material;
@@ -110,14 +111,19 @@ void WriteDyeableMaterials(const std::string& assets) {
         WriteMaterial(assets, BodyMaterialName(male, "Hair"), {0x2f / 255.0f, 0x02 / 255.0f, 0, 1}, 0.63f,
                       0.3f);
     }
+
     for (const Item& item : Items) {
-        const bool firm = item.kind == Shoes || item.kind == Glasses;
-        if (item.colour)
-            WriteMaterial(assets, std::string("Wear_") + item.name, ColourOf(item.colour), firm ? 0.5f : 0.9f,
-                          firm ? 0 : 0.4f);
+        const bool isHair = !item.colour;
+        if (isHair) continue;
+
+        const bool isCloth = item.kind != Shoes && item.kind != Glasses;
+        const float roughness = isCloth ? 0.9f : 0.5f, soft = isCloth ? 0.4f : 0;
+        WriteMaterial(assets, std::string("Wear_") + item.name, ColourOf(item.colour), roughness, soft);
     }
 }
 
+/// Returns the function that replaces the placeholders for materials, such as "Skin" and "Top", by the
+/// client's names. `item`: name of the item whose model has these materials; empty for the body.
 FigureMaker::MaterialNames MaterialNamesFor(bool male, const std::string& item) {
     return [=](const std::string& matter) {
         if (matter == "Skin") return BodyMaterialName(male, "Body");
@@ -130,6 +136,7 @@ FigureMaker::MaterialNames MaterialNamesFor(bool male, const std::string& item) 
 /// Returns the JSON for a slot (a part of the figure) that an item of the given kind takes. If two items take
 /// the same slot, the item with low priority is hidden there: a shirt under a jacket, or hair under a hat.
 JsonData DescribeSlot(Slot slot, Kind kind) {
+    // The client's numbers for the slots, in the order of Slot. The last one, LowerHair, has no number.
     constexpr int Numbers[SlotCount] = {10010, 10020, 10030, 10040, 10045, 10050, 10060, 10070,
                                         10080, 10090, 10100, 10105, 20040, 20110, 0};
     JsonData part;
@@ -142,7 +149,8 @@ JsonData DescribeSlot(Slot slot, Kind kind) {
     return part;
 }
 
-JsonData Describe(const std::string& id, const Item& item, const std::vector<Piece>& pieces) {
+/// Returns the entry of an item's model in the list of models. `id` is the model's, such as "f_hoodie".
+JsonData DescribeModel(const std::string& id, const Item& item, const std::vector<Piece>& pieces) {
     JsonData model;
     model["id"] = id;
     model["name"] = id;
@@ -151,14 +159,18 @@ JsonData Describe(const std::string& id, const Item& item, const std::vector<Pie
     model["saveAssetsPath"] = "";
     model["boneName"] = "";  // empty, because all items are bound to the figure's own bones
     model["equipPart"] = static_cast<int>(item.kind);
+
     JsonData& slots = model["partsList"] = JsonData::Array();
     for (int i = 0; i < SlotCount; ++i) {
         const auto slot = static_cast<Slot>(i);
         if (slot == Slot::LowerHair) continue;  // hats don't hide it, so it needs no slot
-        const bool hidden = std::string_view(item.name) == "coat" && slot == Slot::Hips;
-        if (hidden || std::ranges::find(pieces, slot, &Piece::slot) != pieces.end())
-            slots.Add(DescribeSlot(slot, item.kind));
+
+        const bool hasPiece = std::ranges::find(pieces, slot, &Piece::slot) != pieces.end();
+        // The coat takes this slot in any case, to hide what is worn there.
+        const bool isUnderCoat = std::string_view(item.name) == "coat" && slot == Slot::Hips;
+        if (hasPiece || isUnderCoat) slots.Add(DescribeSlot(slot, item.kind));
     }
+
     model["boneOffsetDatas"] = JsonData::Array();
     return model;
 }
@@ -166,8 +178,10 @@ JsonData Describe(const std::string& id, const Item& item, const std::vector<Pie
 /// Writes the client's table of the models that each item has for women and for men, such as "f_hoodie" and
 /// "m_hoodie".
 void WriteModelTable(const std::string& assets, const JsonData& models) {
-    std::set<std::string> made;
-    for (const JsonData& model : models.Elements()) made.insert(model.At("id").AsText());
+    std::set<std::string> ids;
+    for (const JsonData& model : models.Elements()) ids.insert(model.At("id").AsText());
+
+    // The client reads an array of arrays of rows. One inner array has all rows.
     JsonData table = JsonData::Array();
     JsonData& rows = table.Add(JsonData::Array());
     for (const Item& item : Items) {
@@ -175,7 +189,7 @@ void WriteModelTable(const std::string& assets, const JsonData& models) {
         row["staticID"] = item.id;
         for (const auto& [column, gender] : {std::pair{"resModel1", "f_"}, {"resModel2", "m_"}}) {
             const std::string id = gender + std::string(item.name);
-            row[column] = made.contains(id) ? id : "";
+            row[column] = ids.contains(id) ? id : "";
         }
         row["equipType"] = static_cast<int>(item.kind);
     }
@@ -186,76 +200,103 @@ void WriteModelTable(const std::string& assets, const JsonData& models) {
 std::vector<Piece> PiecesOf(const FigureMaker& maker, const std::vector<Headwear>& headwear,
                             const Item& item) {
     if (item.kind == Hair) return maker.Hair(item.shape);
-    const auto worn = std::ranges::find(headwear, item.shape, &Headwear::name);
-    return worn != headwear.end() ? worn->pieces : maker.Clothes(item.shape);
+    const auto found = std::ranges::find(headwear, item.shape, &Headwear::name);
+    const bool isHeadwear = found != headwear.end();
+    return isHeadwear ? found->pieces : maker.Clothes(item.shape);
 }
 
 /// Lowers the sleeves of a garment until they hang nearly straight down, because that looks better in icons.
 void LowerArms(const Model& model, Surface& surface) {
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
-        float arm = 0;
+        // How much of the vertex moves with the arm, from 0 to 1.
+        float armShare = 0;
         for (int k = 0; k < 4; ++k) {
             const std::string& bone = model.skeleton.bones[surface.weights[i].bones[k]].name;
-            if (bone.ends_with("_arm") || bone.ends_with("_hand")) arm += surface.weights[i].weights[k];
+            const bool isArm = bone.ends_with("_arm") || bone.ends_with("_hand");
+            if (isArm) armShare += surface.weights[i].weights[k];
         }
+
+        // Rotate it about the shoulder.
         Vector3& position = surface.positions[i];
         const float side = position.x < 0 ? -1.0f : 1.0f;
         const Vector3 shoulder{model.measures.shoulder.x * side, model.measures.shoulder.y,
                                model.measures.shoulder.z};
-        const Quaternion turned = Quaternion::Euler({0, 0, -26 * side * arm});
-        position = shoulder + turned * (position - shoulder);
-        surface.normals[i] = turned * surface.normals[i];
+        const Quaternion rotation = Quaternion::Euler({0, 0, -26 * side * armShare});
+        position = shoulder + rotation * (position - shoulder);
+        surface.normals[i] = rotation * surface.normals[i];
     }
 }
 
-/// Draws an item's icon: the item alone in its default colour, or hair on a head.
-Icon DrawItemIcon(const FigureMaker& maker, const Item& item, const std::vector<Piece>& pieces) {
-    std::vector<MeshPart> parts;
-    if (item.kind == Hair) {
-        parts = maker.BareHead();
-        for (MeshPart& part : parts) part.surface.coordinates.clear();
-        for (const Piece& piece : pieces) parts.push_back({"HairBrown", piece.surface, {}, {}});
-        for (MeshPart& part : parts) {
-            if (part.material == "Skin") part.material = "SkinLight";
-        }
-        return {"icon_hair_" + std::string(item.name), DrawObject(parts, 28, 4, Icon::Side)};
+/// Draws a hairstyle's icon, which shows the hair on a head.
+Icon DrawHairIcon(const FigureMaker& maker, const Item& item, const std::vector<Piece>& pieces) {
+    std::vector<MeshPart> parts = maker.BareHead();
+    for (MeshPart& part : parts) part.surface.coordinates.clear();
+    for (const Piece& piece : pieces) parts.push_back({.material = "HairBrown", .surface = piece.surface});
+    // The head has only a placeholder for the material of its skin.
+    for (MeshPart& part : parts) {
+        if (part.material == "Skin") part.material = "SkinLight";
     }
+    constexpr float Turn = 28, Up = 4;
+    return {.name = "icon_hair_" + std::string(item.name), .pixels = DrawObject(parts, Turn, Up, Icon::Side)};
+}
+
+/// Draws the icon of clothes or an accessory, which shows the item alone in its default colour.
+Icon DrawItemIcon(const FigureMaker& maker, const Item& item, const std::vector<Piece>& pieces) {
+    const bool hasSleeves = item.kind == Top || item.kind == Coat;
+    std::vector<MeshPart> parts;
     for (const Piece& piece : pieces) {
         if (piece.material == "Skin") continue;
         const bool isWhite = piece.material == "Trim" || piece.material == "Shirt";
-        parts.push_back({isWhite ? piece.material : item.colour, piece.surface, {}, {}});
-        if (item.kind == Top || item.kind == Coat) LowerArms(maker.BodyModel(), parts.back().surface);
+        parts.push_back({.material = isWhite ? piece.material : item.colour, .surface = piece.surface});
+        if (hasSleeves) LowerArms(maker.BodyModel(), parts.back().surface);
     }
-    const float turn = item.kind == Bag ? 155.0f : item.kind == Shoes ? 62.0f : 22.0f;
-    return {"icon_" + std::string(item.name),
-            DrawObject(parts, turn, item.kind == Shoes ? 24.0f : 8.0f, Icon::Side)};
+
+    // Bags are seen from behind, shoes from the side and from farther above than the rest.
+    float turn = 22, up = 8;
+    if (item.kind == Bag) turn = 155;
+    if (item.kind == Shoes) {
+        turn = 62;
+        up = 24;
+    }
+    return {.name = "icon_" + std::string(item.name), .pixels = DrawObject(parts, turn, up, Icon::Side)};
+}
+
+/// Writes the models of the body and of all items for one gender. Adds an entry for each item's model to
+/// `models`, and draws the icons that are still missing in `icons`, which has one for each item.
+void WriteModels(const std::string& assets, bool male, JsonData& models, std::vector<Icon>& icons) {
+    const FigureMaker maker(male);
+    maker.MakeBody(MaterialNamesFor(male, "")).Save(assets + "/" + ModelPath(male ? "Male" : "Female"));
+
+    const std::vector<Headwear> headwear = MakeHeadwear(maker.BodyModel());
+    std::vector<JsonData> entries(std::size(Items));
+    ParallelFor(static_cast<int>(std::size(Items)), [&](int number) {
+        const Item& item = Items[number];
+        const std::string id = (male ? "m_" : "f_") + std::string(item.name);
+        const std::vector<Piece> pieces = PiecesOf(maker, headwear, item);
+        if (pieces.empty()) return;
+        maker.MakeWearable(pieces, MaterialNamesFor(male, item.name)).Save(assets + "/" + ModelPath(id));
+
+        const auto i = static_cast<size_t>(number);
+        entries[i] = DescribeModel(id, item, pieces);
+        const bool hasIcon = !icons[i].pixels.empty();
+        if (hasIcon) return;
+        icons[i] = item.kind == Hair ? DrawHairIcon(maker, item, pieces) : DrawItemIcon(maker, item, pieces);
+    });
+
+    // Entries of items that don't exist for this gender are empty.
+    for (JsonData& entry : entries) {
+        if (entry.IsObject()) models.Add(std::move(entry));
+    }
 }
 
 }  // namespace
 
 std::vector<Icon> WriteWardrobe(const std::string& assets) {
     WriteDyeableMaterials(assets);
+
     std::vector<Icon> icons(std::size(Items));
     JsonData models = JsonData::Array();
-    for (const bool male : {false, true}) {
-        const FigureMaker maker(male);
-        maker.MakeBody(MaterialNamesFor(male, "")).Save(assets + "/" + ModelPath(male ? "Male" : "Female"));
-        const std::vector<Headwear> headwear = MakeHeadwear(maker.BodyModel());
-        std::vector<JsonData> described(std::size(Items));
-        ParallelFor(static_cast<int>(std::size(Items)), [&](int i) {
-            const Item& item = Items[i];
-            const std::string id = (male ? "m_" : "f_") + std::string(item.name);
-            const std::vector<Piece> pieces = PiecesOf(maker, headwear, item);
-            if (pieces.empty()) return;
-            maker.MakeWearable(pieces, MaterialNamesFor(male, item.name)).Save(assets + "/" + ModelPath(id));
-            described[static_cast<size_t>(i)] = Describe(id, item, pieces);
-            Icon& icon = icons[static_cast<size_t>(i)];
-            if (icon.pixels.empty()) icon = DrawItemIcon(maker, item, pieces);
-        });
-        for (JsonData& model : described) {
-            if (model.IsObject()) models.Add(std::move(model));
-        }
-    }
+    for (const bool male : {false, true}) WriteModels(assets, male, models, icons);
     engine::files::Write(assets + "/ModelInfo.json", models.Write());
     WriteModelTable(assets, models);
     return icons;

@@ -12,43 +12,53 @@ namespace engine {
 bool AssetFetch::RunNextStep() {
     {
         std::lock_guard lock(m_mutex);
-        if (m_busy || Ready()) return false;
-        m_busy = true;
+        if (m_isBusy || Ready()) return false;
+        m_isBusy = true;
     }
+
+    // If the step throws, no other step follows.
     Step next = Step::None;
     try {
         next = m_next == Step::Download ? Download() : Read();
     } catch (...) {
         error = std::current_exception();
     }
+
     std::lock_guard lock(m_mutex);
-    m_busy = false;
+    m_isBusy = false;
     m_next = next;
     m_changed.notify_all();
     return true;
 }
 
 AssetFetch::Step AssetFetch::Read() {
-    if (!kind) return file->IsOnDevice() ? Step::None : Step::Download;
+    const bool onlyDownloads = !kind;
+    if (onlyDownloads) return file->IsOnDevice() ? Step::None : Step::Download;
+
     std::optional<std::string> bytes = file->Read();
-    if (bytes)
+    if (bytes) {
         parts = kind->read(std::move(*bytes), key);
-    else if (m_downloaded)
+        return Step::None;
+    }
+
+    // Don't download the file a second time.
+    if (m_wasDownloaded)
         throw std::runtime_error("its file was downloaded, but can't be read from the cache");
-    return bytes ? Step::None : Step::Download;
+    return Step::Download;
 }
 
 AssetFetch::Step AssetFetch::Download() {
     file->Download();
-    m_downloaded = true;
+    m_wasDownloaded = true;
     return kind ? Step::Read : Step::None;
 }
 
 void AssetFetch::Wait() {
     while (!Ready()) {
+        // This does nothing if another thread is running a step. Wait for that thread then.
         RunNextStep();
         std::unique_lock lock(m_mutex);
-        m_changed.wait(lock, [this] { return !m_busy; });
+        m_changed.wait(lock, [this] { return !m_isBusy; });
     }
 }
 
@@ -58,13 +68,17 @@ void AssetFetch::Wait() {
 /// AssetFetcher has been destroyed.
 struct AssetFetcher::Shared : std::enable_shared_from_this<Shared> {
     std::mutex mutex;
+    /// Notified when `stopped` is set, when a download is added, and when a step has ended.
     std::condition_variable changed;
     bool stopped = false;
+    /// Fetches of which a thread is running a step right now.
     std::vector<std::shared_ptr<AssetFetch>> running;
+    /// Fetches that wait for a download thread.
     std::deque<std::shared_ptr<AssetFetch>> downloads;
-    std::vector<std::thread> threads;
+    std::vector<std::thread> downloadThreads;
 
-    /// Passes `fetch` to a thread that runs its next step. Call this and RunStep() with `mutex` locked.
+    /// Passes `fetch` to a thread that runs its next step, if there is one. Call this and RunStep() with
+    /// `mutex` locked.
     void QueueNextStep(const std::shared_ptr<AssetFetch>& fetch) {
         if (fetch->NextStep() == AssetFetch::Step::Read) {
             WorkPool::Shared().Run([self = shared_from_this(), fetch] {
@@ -72,24 +86,30 @@ struct AssetFetcher::Shared : std::enable_shared_from_this<Shared> {
                 self->RunStep(fetch, lock);
             });
         } else if (fetch->NextStep() == AssetFetch::Step::Download) {
-            constexpr size_t MostAtOnce = 4;
+            constexpr size_t MaxDownloadThreads = 4;
             downloads.push_back(fetch);
-            if (threads.size() < MostAtOnce) threads.emplace_back([this] { ProcessDownloads(); });
+            if (downloadThreads.size() < MaxDownloadThreads)
+                downloadThreads.emplace_back([this] { ProcessDownloads(); });
             changed.notify_all();
         }
     }
+    /// Runs the next step of `fetch` on this thread, and queues the step after it. `lock`: the lock of
+    /// `mutex`, which is released while the step runs.
     void RunStep(const std::shared_ptr<AssetFetch>& fetch, std::unique_lock<std::mutex>& lock) {
         if (stopped) return;
+
         running.push_back(fetch);
         lock.unlock();
-        const bool done = fetch->RunNextStep();
+        const bool hasRunStep = fetch->RunNextStep();
         lock.lock();
         std::erase(running, fetch);
         changed.notify_all();
-        // If `done` is false, another thread is working on this fetch. That thread also runs the remaining
-        // steps.
-        if (done && !stopped) QueueNextStep(fetch);
+
+        // If `hasRunStep` is false, another thread is working on this fetch. That thread also runs the
+        // remaining steps.
+        if (hasRunStep && !stopped) QueueNextStep(fetch);
     }
+    /// The loop of a download thread.
     void ProcessDownloads() {
         std::unique_lock lock(mutex);
         for (;;) {
@@ -108,10 +128,12 @@ AssetFetcher::~AssetFetcher() {
     std::unique_lock lock(m_shared->mutex);
     m_shared->stopped = true;
     for (const auto& fetch : m_shared->running) fetch->file->Abort();
+
+    // Wake up the download threads, which then end. Also wait for steps that run on the WorkPool.
     m_shared->changed.notify_all();
     m_shared->changed.wait(lock, [this] { return m_shared->running.empty(); });
     lock.unlock();
-    for (std::thread& thread : m_shared->threads) thread.join();
+    for (std::thread& thread : m_shared->downloadThreads) thread.join();
 }
 
 void AssetFetcher::Add(const std::shared_ptr<AssetFetch>& fetch) {

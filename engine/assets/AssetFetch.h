@@ -42,11 +42,14 @@ public:
     std::exception_ptr error;
 
 private:
+    // Both functions return the next step.
     Step Read();
     Step Download();
 
     std::atomic<Step> m_next{Step::Read};
-    bool m_busy = false, m_downloaded = false;
+    /// Whether a thread is running a step.
+    bool m_isBusy = false;
+    bool m_wasDownloaded = false;
     std::mutex m_mutex;
     std::condition_variable m_changed;
 };

@@ -18,12 +18,13 @@ namespace {
 /// Maximum time to wait for the response headers, and then for each piece of the body.
 constexpr std::chrono::seconds Timeout(10);
 
-bool IsRemote(const std::string& place) {
-    return place.starts_with("http://") || place.starts_with("https://");
+bool IsRemote(const std::string& location) {
+    return location.starts_with("http://") || location.starts_with("https://");
 }
 
-std::string LocalPath(const std::string& place) {
-    return place.starts_with("file://") ? place.substr(7) : place;
+std::string LocalPath(const std::string& location) {
+    constexpr std::string_view FileScheme = "file://";
+    return location.starts_with(FileScheme) ? location.substr(FileScheme.size()) : location;
 }
 
 /// Returns whether `path` is a regular file. Reading anything else, such as a pipe, could block forever.
@@ -58,13 +59,17 @@ private:
 std::string AssetFile::CacheFolder() { return folders::Cache() + "/assets"; }
 
 std::string AssetFile::CachePath(const std::string& url) const {
-    return CacheFolder() + "/" + (m_sha256.empty() ? ToHex(engine::Sha256(url)) : m_sha256);
+    // Files with the same checksum share one copy, whatever their address is.
+    const std::string name = m_sha256.empty() ? ToHex(engine::Sha256(url)) : m_sha256;
+    return CacheFolder() + "/" + name;
 }
 
 bool AssetFile::IsOnDevice() const {
-    for (const std::string& place : m_places) {
-        const std::string path = IsRemote(place) ? CachePath(place) : LocalPath(place);
-        if (IsFile(path) && (m_size == 0 || files::Size(path) == m_size)) return true;
+    for (const std::string& location : m_locations) {
+        const std::string path = IsRemote(location) ? CachePath(location) : LocalPath(location);
+        if (!IsFile(path)) continue;
+        const bool hasRightSize = m_size == 0 || files::Size(path) == m_size;
+        if (hasRightSize) return true;
     }
     return false;
 }
@@ -80,38 +85,44 @@ void AssetFile::VerifyContent(uint64_t size, const std::string& sha256) const {
 
 std::string AssetFile::ReadChecked(const std::string& path) const {
     std::string bytes = files::Read(path);
-    VerifyContent(bytes.size(), m_sha256.empty() ? "" : ToHex(engine::Sha256(bytes)));
+    // Don't spend time on the checksum if there is none to compare it with.
+    const std::string sha256 = m_sha256.empty() ? "" : ToHex(engine::Sha256(bytes));
+    VerifyContent(bytes.size(), sha256);
     return bytes;
 }
 
 std::optional<std::string> AssetFile::Read() const {
     std::string reason = "its file is missing";
-    for (const std::string& place : m_places) {
-        const bool remote = IsRemote(place);
-        const std::string path = remote ? CachePath(place) : LocalPath(place);
+    for (const std::string& location : m_locations) {
+        const bool isRemote = IsRemote(location);
+        const std::string path = isRemote ? CachePath(location) : LocalPath(location);
         try {
             if (IsFile(path)) return ReadChecked(path);
         } catch (const std::exception& error) {
             reason = error.what();
-            if (remote) files::Remove(path);
+            // Remove the damaged copy from the cache, so that the file is downloaded again.
+            if (isRemote) files::Remove(path);
         }
-        if (remote) return std::nullopt;
+        // There is no valid copy yet, but the file can be downloaded from here.
+        if (isRemote) return std::nullopt;
     }
     throw std::runtime_error(reason);
 }
 
 void AssetFile::Download() {
-    for (const std::string& place : m_places) {
-        if (IsRemote(place)) return void(DownloadToCache(place));
+    for (const std::string& location : m_locations) {
+        if (IsRemote(location)) {
+            DownloadToCache(location);
+            return;
+        }
     }
     throw std::runtime_error("its file is missing");
 }
 
-std::string AssetFile::DownloadToCache(const std::string& url) {
+void AssetFile::DownloadToCache(const std::string& url) {
     const std::string path = CachePath(url);
     const CacheLock lock(path);
     if (!files::Exists(path)) DownloadToFile(url, path);
-    return path;
 }
 
 void AssetFile::DownloadToFile(const std::string& url, const std::string& path) {
@@ -121,26 +132,36 @@ void AssetFile::DownloadToFile(const std::string& url, const std::string& path) 
         if (m_aborted) throw std::runtime_error("its download was cancelled");
         m_stream = stream;
     }
-    const std::string part = path + ".part";
+
+    // The file gets its final name only when it's complete and verified.
+    const std::string unfinished = path + ".part";
     try {
-        files::Write(part, "");
+        // Create the file, or empty one that is left from an interrupted download.
+        files::Write(unfinished, "");
         stream->Open({.url = url, .secureOnly = true});
-        Hasher hasher(Hasher::Kind::Sha256);
-        m_received = 0;
-        std::string piece(64 << 10, '\0');
-        while (const size_t count = stream->Read(piece.data(), piece.size())) {
-            const std::string_view bytes(piece.data(), count);
-            hasher.Add(bytes);
-            files::Append(part, bytes);
-            m_received += count;
-            if (m_size != 0 && m_received > m_size) break;
-        }
-        VerifyContent(m_received, ToHex(hasher.Finish()));
-        files::Rename(part, path);
+        ReceiveFile(*stream, unfinished);
+        files::Rename(unfinished, path);
     } catch (...) {
-        files::Remove(part);
+        files::Remove(unfinished);
         throw;
     }
+}
+
+void AssetFile::ReceiveFile(HttpStream& stream, const std::string& path) {
+    Hasher hasher(Hasher::Kind::Sha256);
+    m_received = 0;
+    std::string buffer(64 << 10, '\0');
+    while (const size_t count = stream.Read(buffer.data(), buffer.size())) {
+        const std::string_view bytes(buffer.data(), count);
+        hasher.Add(bytes);
+        files::Append(path, bytes);
+        m_received += count;
+
+        // Don't receive the rest of a file that is too long. VerifyContent() then throws.
+        const bool isTooLong = m_size != 0 && m_received > m_size;
+        if (isTooLong) break;
+    }
+    VerifyContent(m_received, ToHex(hasher.Finish()));
 }
 
 void AssetFile::Abort() {
@@ -150,8 +171,8 @@ void AssetFile::Abort() {
 }
 
 void AssetFile::ClearCached() const {
-    for (const std::string& place : m_places) {
-        if (IsRemote(place)) files::Remove(CachePath(place));
+    for (const std::string& location : m_locations) {
+        if (IsRemote(location)) files::Remove(CachePath(location));
     }
 }
 

@@ -16,14 +16,17 @@ class HttpStream;
 /// checksum in the catalog. Downloaded files are kept in a cache. Thread-safe.
 class AssetFile {
 public:
-    AssetFile(std::string name, std::vector<std::string> places, uint64_t size, std::string sha256)
-        : m_name(std::move(name)), m_places(std::move(places)), m_size(size), m_sha256(std::move(sha256)) {}
+    AssetFile(std::string name, std::vector<std::string> locations, uint64_t size, std::string sha256)
+        : m_name(std::move(name)),
+          m_locations(std::move(locations)),
+          m_size(size),
+          m_sha256(std::move(sha256)) {}
 
     /// Returns a name that identifies the file, usually its location according to the catalog. Files with the
     /// same name and checksum count as the same file.
     const std::string& Name() const { return m_name; }
 
-    const std::string& FirstLocation() const { return m_places.front(); }
+    const std::string& FirstLocation() const { return m_locations.front(); }
     const std::string& Sha256() const { return m_sha256; }
     /// Returns the file's size in bytes, or 0 if the catalog doesn't give the size.
     uint64_t Size() const { return m_size; }
@@ -47,18 +50,23 @@ public:
 
 private:
     std::string CachePath(const std::string& url) const;
-    /// Downloads `url` into the cache, unless it's already there, and returns the path of the cached file.
-    std::string DownloadToCache(const std::string& url);
+    /// Downloads `url` into the cache, unless it's already there.
+    void DownloadToCache(const std::string& url);
     void DownloadToFile(const std::string& url, const std::string& path);
+    /// Appends the body of `stream` to a file, and throws if its size or checksum is wrong.
+    void ReceiveFile(HttpStream& stream, const std::string& path);
+    /// Throws if the size or the checksum differs from the one in the catalog.
     void VerifyContent(uint64_t size, const std::string& sha256) const;
     std::string ReadChecked(const std::string& path) const;
 
     const std::string m_name;
-    const std::vector<std::string> m_places;
+    const std::vector<std::string> m_locations;
     const uint64_t m_size;
     const std::string m_sha256;
     std::atomic<uint64_t> m_received{0};
+    /// Protects `m_stream` and `m_aborted`.
     std::mutex m_mutex;
+    /// The last download, for Abort().
     std::shared_ptr<HttpStream> m_stream;
     bool m_aborted = false;
 };

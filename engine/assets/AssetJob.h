@@ -34,6 +34,7 @@ private:
     AssetJob(const AssetKinds::Entry* kind, std::shared_ptr<AssetJob> source,
              std::shared_ptr<AssetFetch> fetch)
         : m_kind(kind), m_source(std::move(source)), m_fetch(std::move(fetch)) {}
+    /// Makes the asset from its file or from the asset of `m_source`. Blocks until that is loaded.
     std::any MakeAsset();
 
     const AssetKinds::Entry* const m_kind;
@@ -42,8 +43,9 @@ private:
     const std::shared_ptr<AssetJob> m_source;
     const std::shared_ptr<AssetFetch> m_fetch;
     std::any m_asset;
+    /// Why the asset couldn't be made. Each further GetAsset() throws it again.
     std::exception_ptr m_error;
-    bool m_making = false;
+    bool m_isBeingMade = false;
 };
 
 }  // namespace engine

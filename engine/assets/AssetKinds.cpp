@@ -17,8 +17,9 @@ std::map<std::string, std::deque<AssetKinds::Entry>>& Kinds() {
 }  // namespace
 
 std::string_view TextFile::Text() const {
+    constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
     const std::string_view text = bytes;
-    return text.starts_with("\xEF\xBB\xBF") ? text.substr(3) : text;
+    return text.starts_with(ByteOrderMark) ? text.substr(ByteOrderMark.size()) : text;
 }
 
 void AssetKinds::Add(const std::string& kind, Entry entry) {

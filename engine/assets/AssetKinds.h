@@ -49,35 +49,42 @@ public:
     /// Registers a kind with one function: `read(bytes, key)` returns the Asset<T>.
     template <typename T, typename Read>
     static void Register(const std::string& kind, Read read) {
-        Add(kind, {typeid(T), nullptr,
-                   [read = std::move(read)](std::string bytes, const std::string& key) -> std::any {
+        Add(kind, {.type = typeid(T),
+                   .source = nullptr,
+                   .read = [read = std::move(read)](std::string bytes, const std::string& key) -> std::any {
                        return Asset<T>(read(std::move(bytes), key));
                    },
-                   [](std::any& asset, const std::string&) { return std::move(asset); }, &Weaken<T>});
+                   .build = [](std::any& asset, const std::string&) { return std::move(asset); },
+                   .weaken = &Weaken<T>});
     }
     /// Registers a kind with two functions: `read(bytes, key)` returns parts of any type, and `build(parts,
     /// key)` makes the Asset<T> from them.
     template <typename T, typename Read, typename Build>
     static void Register(const std::string& kind, Read read, Build build) {
         using Parts = std::invoke_result_t<Read, std::string, const std::string&>;
-        Add(kind, {typeid(T), nullptr,
-                   [read = std::move(read)](std::string bytes, const std::string& key) -> std::any {
+        // The parts are passed in a shared pointer, because `std::any` can only hold what can be copied.
+        Add(kind, {.type = typeid(T),
+                   .source = nullptr,
+                   .read = [read = std::move(read)](std::string bytes, const std::string& key) -> std::any {
                        return std::make_shared<Parts>(read(std::move(bytes), key));
                    },
-                   [build = std::move(build)](std::any& parts, const std::string& key) -> std::any {
-                       return Asset<T>(build(std::move(*std::any_cast<std::shared_ptr<Parts>&>(parts)), key));
+                   .build = [build = std::move(build)](std::any& parts, const std::string& key) -> std::any {
+                       Parts& readParts = *std::any_cast<std::shared_ptr<Parts>&>(parts);
+                       return Asset<T>(build(std::move(readParts), key));
                    },
-                   &Weaken<T>});
+                   .weaken = &Weaken<T>});
     }
     /// Registers another asset type for a kind: `make(source)` gets the file's Asset<Source> and returns the
     /// Asset<T>. Register `Source` for this kind first.
     template <typename T, typename Source, typename Make>
     static void RegisterConversion(const std::string& kind, Make make) {
-        Add(kind, {typeid(T), Find(kind, typeid(Source)), nullptr,
-                   [make = std::move(make)](std::any& source, const std::string&) -> std::any {
+        Add(kind, {.type = typeid(T),
+                   .source = Find(kind, typeid(Source)),
+                   .read = nullptr,
+                   .build = [make = std::move(make)](std::any& source, const std::string&) -> std::any {
                        return Asset<T>(make(std::any_cast<const Asset<Source>&>(source)));
                    },
-                   &Weaken<T>});
+                   .weaken = &Weaken<T>});
     }
     /// A `read` function that returns the bytes unchanged, for small files that `build` decodes quickly.
     static std::string ReadBytes(std::string bytes, const std::string& /*key*/) { return bytes; }
@@ -108,8 +115,8 @@ private:
     template <typename T>
     static std::function<std::any()> Weaken(const std::any& asset) {
         return [weak = WeakAsset<T>(std::any_cast<const Asset<T>&>(asset))]() -> std::any {
-            const Asset<T> held = weak.Lock();
-            return held ? std::any(held) : std::any();
+            const Asset<T> existing = weak.Lock();
+            return existing ? std::any(existing) : std::any();
         };
     }
 };

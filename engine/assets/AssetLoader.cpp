@@ -14,7 +14,7 @@ namespace {
 AssetLoader* g_loader = nullptr;
 
 /// Time limit for making assets in one frame. Each frame makes at least one, even if that takes longer.
-constexpr std::chrono::milliseconds FrameShare(3);
+constexpr std::chrono::milliseconds FrameTimeLimit(3);
 
 }  // namespace
 
@@ -33,25 +33,32 @@ bool AssetLoader::Exists() { return g_loader != nullptr; }
 
 void AssetLoader::Update() {
     if (m_running.empty()) return;
-    const auto end = std::chrono::steady_clock::now() + FrameShare;
-    const auto enough = [&] { return std::chrono::steady_clock::now() > end; };
+
+    const auto end = std::chrono::steady_clock::now() + FrameTimeLimit;
+    const auto isTimeUp = [&] { return std::chrono::steady_clock::now() > end; };
     const uint64_t frame = Application::Get().clock.FrameCount();
-    // Use a copy of the list, because handlers can start new requests. Those begin in the next frame.
-    std::vector<std::shared_ptr<LoadRequest>> running = std::exchange(m_spare, {});
+
+    // Use a copy of the list, because handlers can start new requests. Those begin in the next frame. The
+    // copy reuses the buffer's memory.
+    std::vector<std::shared_ptr<LoadRequest>> running = std::exchange(m_updateBuffer, {});
     running = m_running;
     for (const std::shared_ptr<LoadRequest>& load : running) {
-        if (load->m_frame == frame) continue;
+        // No request completes in the frame in which it was made.
+        if (load->m_startFrame == frame) continue;
+
         if (!load->Done()) {
             // All requests share the frame's time limit. If it runs out while this request finishes, the
             // request's handlers run in the next frame.
-            if (!enough()) load->MakeAssets(enough);
-            if (!load->Done() || enough()) continue;
+            if (!isTimeUp()) load->MakeAssets(isTimeUp);
+            if (!load->Done() || isTimeUp()) continue;
         }
+
         std::erase(m_running, load);
         load->Complete();
     }
+
     running.clear();
-    m_spare = std::move(running);
+    m_updateBuffer = std::move(running);
 }
 
 // --- Assets in scene data
@@ -64,15 +71,18 @@ CatalogScope::CatalogScope(Catalog* catalog, const std::string& file)
 CatalogScope::~CatalogScope() { s_current = m_outer; }
 
 std::any AssetLoader::LoadField(std::type_index type, const std::string& key) {
+    // First look where the data with this field comes from.
     const CatalogScope* scope = CatalogScope::s_current;
     if (scope && scope->m_catalog) {
         if (const auto job = scope->m_catalog->JobFor(key, type, scope->m_file)) return job->GetAsset();
     }
+
     if (g_loader) {
         for (Catalog* catalog : {&g_loader->clientCatalog, &g_loader->spaceCatalog}) {
             if (const auto job = catalog->JobFor(key, type, "")) return job->GetAsset();
         }
     }
+
     return Resources::Find(key, type);
 }
 

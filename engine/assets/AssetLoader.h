@@ -42,7 +42,7 @@ public:
 private:
     std::vector<std::shared_ptr<LoadRequest>> m_running;
     /// Buffer for Update(), which would otherwise allocate memory in each frame. Empty between two frames.
-    std::vector<std::shared_ptr<LoadRequest>> m_spare;
+    std::vector<std::shared_ptr<LoadRequest>> m_updateBuffer;
     AssetFetcher m_fetcher;
 };
 
@@ -58,9 +58,11 @@ public:
 
 private:
     friend class AssetLoader;
+    /// The innermost scope, or null if there is none.
     static CatalogScope* s_current;
     Catalog* const m_catalog;
     const std::string& m_file;
+    /// The scope that applies again after this one.
     CatalogScope* const m_outer;
 };
 

@@ -22,7 +22,10 @@ Event<const std::string&>& Catalog::OnUnreadableFile() { return AssetLoader::Get
 
 void Catalog::RemoveLocationTransform(const LocationTransform& transform) {
     const auto last = std::find(m_transforms.rbegin(), m_transforms.rend(), transform);
-    if (last != m_transforms.rend()) m_transforms.erase(std::next(last).base());
+    if (last == m_transforms.rend()) return;
+
+    // base() of a reverse iterator refers to the element after it, so go one step further first.
+    m_transforms.erase(std::next(last).base());
 }
 
 std::string Catalog::TransformLocation(std::string location) const {
@@ -31,113 +34,140 @@ std::string Catalog::TransformLocation(std::string location) const {
 }
 
 void Catalog::SetPackage(const std::string& folder, bool useLocal) {
-    m_package = folder.empty() || useLocal ? "" : folders::Persistent() + "/" + folder + "/";
+    const bool onlyShipped = folder.empty() || useLocal;
+    m_package = onlyShipped ? "" : folders::Persistent() + "/" + folder + "/";
 }
 
 void Catalog::Clear() {
     m_own = nullptr;
-    m_ownRead = false;
+    m_wasOwnRead = false;
     m_further.clear();
 }
 
 void Catalog::Reset() {
     Clear();
-    SetPackage("", false);
+    SetPackage(/*folder=*/"", /*useLocal=*/false);
     ReadOwnCatalog();
 }
 
 void Catalog::ReadOwnCatalog() {
-    m_ownRead = true;
+    m_wasOwnRead = true;
+
+    // The file "settings.json" can name another catalog file.
     std::string name = "catalog.json";
     const std::string settings = TransformLocation(folders::Content() + "/settings.json");
     CatchAndLog(settings, [&] {
         if (files::Exists(settings)) name = JsonData::Parse(files::Read(settings)).At("catalog").AsText();
     });
+
     const std::string path = TransformLocation(folders::Content() + "/" + name);
     // It isn't an error if the catalog file is missing: a package doesn't need one. This catalog then has no
     // keys of its own.
-    const bool readable = CatchAndLog(path, [&] {
+    const bool isUndamaged = CatchAndLog(path, [&] {
         if (files::Exists(path)) m_own = CatalogFile::Read(path);
     });
-    if (!readable) OnUnreadableFile().Raise(path);
+    if (!isUndamaged) OnUnreadableFile().Raise(path);
 }
 
 Catalog::Found Catalog::Find(const std::string& key, const std::string& file) {
-    const auto in = [&](const std::shared_ptr<const CatalogFile>& catalog) {
-        return Found{this, catalog, catalog ? catalog->Find(key) : nullptr};
-    };
     if (!file.empty()) {
-        for (const auto& catalog : m_further) {
-            if (catalog->Path() != file) continue;
-            if (const Found found = in(catalog); found.entry) return found;
+        for (const auto& further : m_further) {
+            if (further->Path() != file) continue;
+            if (const Found found = FindIn(further, key); found.entry) return found;
         }
     }
-    if (!m_ownRead) ReadOwnCatalog();
-    if (const Found found = in(m_own); found.entry) return found;
-    for (size_t i = m_further.size(); i-- > 0;) {
-        if (const Found found = in(m_further[i]); found.entry) return found;
+
+    if (!m_wasOwnRead) ReadOwnCatalog();
+    if (const Found found = FindIn(m_own, key); found.entry) return found;
+
+    // Of the further files, the one added last comes first.
+    for (auto further = m_further.rbegin(); further != m_further.rend(); ++further) {
+        if (const Found found = FindIn(*further, key); found.entry) return found;
     }
-    return this == &OfClient() ? Found() : OfClient().Find(key, "");
+
+    const bool isClientCatalog = this == &OfClient();
+    if (isClientCatalog) return Found();
+    return OfClient().Find(key, /*file=*/"");
+}
+
+Catalog::Found Catalog::FindIn(const std::shared_ptr<const CatalogFile>& file, const std::string& key) const {
+    return {.catalog = this, .file = file, .entry = file ? file->Find(key) : nullptr};
 }
 
 std::unique_ptr<AssetFile> Catalog::FileOf(const Found& found) {
     const CatalogEntry& entry = *found.entry;
-    std::vector<std::string> places = found.catalog->LocationsOf(found);
+    std::vector<std::string> locations = found.catalog->LocationsOf(found);
     // AssetJob takes files with the same name and checksum for the same file. Without a checksum, the name
-    // alone must tell them apart. So use the first place to read from as the name: packages and location
-    // transforms can put different files behind the same catalog entry.
-    std::string name = entry.sha256.empty() ? places.front() : found.file->Folder() + "/" + entry.url;
-    return std::make_unique<AssetFile>(std::move(name), std::move(places), entry.size, entry.sha256);
+    // alone must tell them apart. So use the first location as the name: packages and location transforms can
+    // put different files behind the same catalog entry.
+    std::string name = entry.sha256.empty() ? locations.front() : found.file->Folder() + "/" + entry.url;
+    return std::make_unique<AssetFile>(std::move(name), std::move(locations), entry.size, entry.sha256);
 }
 
 std::vector<std::string> Catalog::LocationsOf(const Found& found) const {
     const CatalogEntry& entry = *found.entry;
-    std::vector<std::string> places;
-    if (entry.HasRelativeUrl()) {
-        const std::string content = folders::Content(), folder = found.file->Folder();
-        if (folder == content && !m_package.empty()) places.push_back(m_package + entry.url);
-        places.push_back(TransformLocation(folder + "/" + entry.url));
-        // Also look among the files that were shipped with the client. A downloaded catalog lists shipped
-        // files that are still up to date, but its folder doesn't contain them.
-        if (folder != content) places.push_back(content + "/" + entry.url);
-    } else {
-        places.push_back(TransformLocation(entry.url));
-    }
-    return places;
+    if (!entry.HasRelativeUrl()) return {TransformLocation(entry.url)};
+
+    std::vector<std::string> locations;
+    const std::string shippedFolder = folders::Content(), folder = found.file->Folder();
+    const bool isShippedCatalog = folder == shippedFolder;
+
+    // Files of the downloaded package replace shipped ones.
+    if (isShippedCatalog && !m_package.empty()) locations.push_back(m_package + entry.url);
+
+    locations.push_back(TransformLocation(folder + "/" + entry.url));
+
+    // Also look among the files that were shipped with the client. A downloaded catalog lists shipped files
+    // that are still up to date, but its folder doesn't contain them.
+    if (!isShippedCatalog) locations.push_back(shippedFolder + "/" + entry.url);
+    return locations;
 }
 
 std::vector<std::pair<std::string, Catalog::Found>> Catalog::NeededEntries(const std::string& key,
                                                                            const Found& found) {
-    struct Visit {
+    // This is a depth-first search. It keeps its own stack instead of calling itself, because chains of
+    // dependencies can be long.
+    struct Visited {
         std::string key;
         Found found;
-        size_t next = 0;
+        /// Index of the next dependency to visit.
+        size_t nextDependency = 0;
     };
-    std::vector<std::pair<std::string, Found>> needs;
-    std::unordered_set<std::string> seen{key};
-    std::vector<Visit> path{{key, found}};
-    while (!path.empty()) {
-        Visit& user = path.back();
-        if (user.next == user.found.entry->deps.size()) {
-            needs.emplace_back(std::move(user.key), std::move(user.found));
-            path.pop_back();
+    std::vector<Visited> stack{{key, found}};
+    std::unordered_set<std::string> seenKeys{key};
+    std::vector<std::pair<std::string, Found>> needed;
+
+    while (!stack.empty()) {
+        Visited& asset = stack.back();
+        const std::vector<std::string>& dependencies = asset.found.entry->deps;
+
+        // All dependencies are in the result, so the asset itself can follow.
+        if (asset.nextDependency == dependencies.size()) {
+            needed.emplace_back(std::move(asset.key), std::move(asset.found));
+            stack.pop_back();
             continue;
         }
-        const std::string& name = user.found.entry->deps[user.next++];
-        if (!seen.insert(name).second) continue;
-        const std::string& file = user.found.file->Path();
-        if (Found needed = Find(name, file); needed.entry)
-            path.push_back({name, std::move(needed)});
+
+        const std::string& dependency = dependencies[asset.nextDependency];
+        ++asset.nextDependency;
+        const bool isNew = seenKeys.insert(dependency).second;
+        if (!isNew) continue;
+
+        const std::string& file = asset.found.file->Path();
+        Found foundDependency = Find(dependency, file);
+        if (foundDependency.entry)
+            stack.push_back({dependency, std::move(foundDependency)});
         else
-            LogError("{0}: \"{1}\" needs \"{2}\", which isn't in any catalog", file, user.key, name);
+            LogError("{0}: \"{1}\" needs \"{2}\", which isn't in any catalog", file, asset.key, dependency);
     }
-    return needs;
+    return needed;
 }
 
 std::shared_ptr<AssetJob> Catalog::JobFor(const std::string& key, std::type_index type,
                                           const std::string& file) {
     const Found found = Find(key, file);
     if (!found.entry) return nullptr;
+
     const AssetKinds::Entry* kind = AssetKinds::Find(found.entry->kind, type);
     if (!kind)
         throw InvalidArgumentError("\"" + key + "\" is a " + found.entry->kind +
@@ -152,19 +182,26 @@ void Catalog::Begin(const std::shared_ptr<LoadRequest>& load, const std::string&
     AssetLoader& loader = AssetLoader::Get();
     load->m_catalog = this;
     load->m_file = file;
-    load->m_frame = Application::Get().clock.FrameCount();
+    load->m_startFrame = Application::Get().clock.FrameCount();
     loader.Add(load);
+
     try {
-        const std::shared_ptr<AssetJob> job = JobFor(key, type, file);
-        if (!job) return load->End(LoadStatus::Failed, "No catalog has \"" + key + "\"");
-        auto needs = NeededEntries(key, Find(key, file));
-        needs.pop_back();
-        for (const auto& [name, found] : needs) {
+        const std::shared_ptr<AssetJob> requestedJob = JobFor(key, type, file);
+        if (!requestedJob) {
+            load->End(LoadStatus::Failed, "No catalog has \"" + key + "\"");
+            return;
+        }
+
+        // The last entry is the requested asset itself, which has its job already.
+        auto dependencies = NeededEntries(key, Find(key, file));
+        dependencies.pop_back();
+        for (const auto& [name, found] : dependencies) {
             if (const AssetKinds::Entry* kind = AssetKinds::FindFirst(found.entry->kind))
                 load->m_jobs.push_back(AssetJob::FindOrCreate(name, kind, FileOf(found)));
         }
-        load->m_jobs.push_back(job);
-        for (const auto& needed : load->m_jobs) loader.FetchFile(*needed);
+        load->m_jobs.push_back(requestedJob);
+
+        for (const auto& job : load->m_jobs) loader.FetchFile(*job);
     } catch (const InvalidArgumentError& error) {
         load->End(LoadStatus::Failed, error.what());
     }
@@ -180,6 +217,7 @@ std::shared_ptr<InstanceLoad> Catalog::Instantiate(const std::string& key, Scene
 
 void Catalog::RegisterInstance(const Ref<SceneObject>& instance, const Asset<Template>& source) {
     m_instances[instance] = source;
+
     // Remove the entries of destroyed objects now and then: many objects are destroyed with their scene or
     // parent, without ReleaseInstance().
     if (m_instances.size() < m_instanceLimit) return;
@@ -198,53 +236,66 @@ std::shared_ptr<SceneLoad> Catalog::LoadScene(const std::string& key, SceneMode 
     load->m_name = key;
     load->m_mode = mode;
     load->m_activate = activate;
+
     // Use the scene's version for this build profile (phone, desktop or headset), if it's in the same catalog
     // file as the plain scene. A version in another catalog file belongs to a different scene with the same
     // name.
-    const std::string own = key + "@" + Settings::Get().profile;
-    const Found form = Find(own, ""), plain = Find(key, "");
-    const bool isOwn = form.entry && (!plain.entry || plain.file == form.file);
-    Begin(load, isOwn ? own : key, typeid(JsonData), "");
+    const std::string profileKey = key + "@" + Settings::Get().profile;
+    const Found profileScene = Find(profileKey, /*file=*/""), plainScene = Find(key, /*file=*/"");
+    const bool usesProfileScene =
+        profileScene.entry && (!plainScene.entry || plainScene.file == profileScene.file);
+
+    Begin(load, usesProfileScene ? profileKey : key, typeid(JsonData), /*file=*/"");
     return load;
 }
 
 std::shared_ptr<PreloadedAssets> Catalog::Preload(const std::string& key) {
     auto assets = std::make_shared<PreloadedAssets>();
     assets->m_catalog = this;
-    assets->m_frame = Application::Get().clock.FrameCount();
+    assets->m_startFrame = Application::Get().clock.FrameCount();
     AssetLoader& loader = AssetLoader::Get();
     loader.Add(assets);
-    const Found found = Find(key, "");
+
+    const Found found = Find(key, /*file=*/"");
     if (found.entry) {
         for (const auto& [name, needed] : NeededEntries(key, found)) {
-            const std::string& kind = needed.entry->kind;
-            const AssetKinds::Entry* entry = AssetKinds::FindFirst(kind);
-            if (entry && kind != "scene" && kind != "template")
-                assets->m_jobs.push_back(AssetJob::FindOrCreate(name, entry, FileOf(needed)));
+            const std::string& kindName = needed.entry->kind;
+            const AssetKinds::Entry* kind = AssetKinds::FindFirst(kindName);
+            // The components of scenes and templates may belong to a code module that isn't loaded yet.
+            const bool canBePreloaded = kind && kindName != "scene" && kindName != "template";
+            if (canBePreloaded) assets->m_jobs.push_back(AssetJob::FindOrCreate(name, kind, FileOf(needed)));
         }
     }
+
+    // There is nothing to preload, or no catalog has this key.
     if (assets->m_jobs.empty()) assets->End(LoadStatus::Succeeded);
-    for (const auto& needed : assets->m_jobs) loader.FetchFile(*needed);
+    for (const auto& job : assets->m_jobs) loader.FetchFile(*job);
     return assets;
 }
 
 std::shared_ptr<LoadRequest> Catalog::Download(const std::string& key, const std::string& file) {
     auto load = std::make_shared<LoadRequest>();
     load->m_needsAll = true;
-    load->m_frame = Application::Get().clock.FrameCount();
+    load->m_startFrame = Application::Get().clock.FrameCount();
     AssetLoader& loader = AssetLoader::Get();
     loader.Add(load);
+
     const Found found = Find(key, file);
     if (!found.entry) {
         load->End(LoadStatus::Failed, "No catalog has \"" + key + "\"");
         return load;
     }
-    bool complete = true;
+
+    // Jobs without a kind only download their file.
+    constexpr const AssetKinds::Entry* OnlyDownload = nullptr;
+    bool areAllOnDevice = true;
     for (const auto& [name, needed] : NeededEntries(key, found)) {
-        load->m_jobs.push_back(AssetJob::FindOrCreate(name, nullptr, FileOf(needed)));
-        complete &= load->m_jobs.back()->GetFetch()->file->IsOnDevice();
+        const auto job = AssetJob::FindOrCreate(name, OnlyDownload, FileOf(needed));
+        load->m_jobs.push_back(job);
+        if (!job->GetFetch()->file->IsOnDevice()) areAllOnDevice = false;
     }
-    if (complete) {
+
+    if (areAllOnDevice) {
         load->End(LoadStatus::Succeeded);
     } else {
         for (const auto& job : load->m_jobs) loader.FetchFile(*job);
@@ -254,10 +305,12 @@ std::shared_ptr<LoadRequest> Catalog::Download(const std::string& key, const std
 
 std::shared_ptr<LoadRequest> Catalog::LoadCatalog(const std::string& path) {
     auto load = std::make_shared<LoadRequest>();
-    load->m_frame = Application::Get().clock.FrameCount();
+    load->m_startFrame = Application::Get().clock.FrameCount();
     AssetLoader::Get().Add(load);
+
     try {
         auto file = CatalogFile::Read(path);
+        // If the file was added before, replace it.
         std::erase_if(m_further, [&](const auto& known) { return known->Path() == path; });
         m_further.push_back(std::move(file));
         load->End(LoadStatus::Succeeded);

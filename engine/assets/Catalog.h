@@ -104,7 +104,11 @@ private:
 
     void Begin(const std::shared_ptr<LoadRequest>& load, const std::string& key, std::type_index type,
                const std::string& file);
+    /// Looks `key` up in the catalog files: first in `file`, then in this catalog's own file and in the
+    /// further ones, at last in OfClient(). The result has no `entry` if the key is unknown.
     Found Find(const std::string& key, const std::string& file);
+    /// Looks `key` up in one catalog file, which may be null.
+    Found FindIn(const std::shared_ptr<const CatalogFile>& file, const std::string& key) const;
     /// Returns the entries of the asset `key` and of all assets that it needs, each with its key.
     /// Dependencies come first, `key` comes last.
     std::vector<std::pair<std::string, Found>> NeededEntries(const std::string& key, const Found& found);
@@ -123,12 +127,16 @@ private:
     std::vector<LocationTransform> m_transforms;
     /// Folder of the package from SetPackage(), ending in a slash. Empty if only shipped files are used.
     std::string m_package;
+    /// The file "catalog.json", or the one that "settings.json" names instead. Null if it hasn't been read,
+    /// is missing or is damaged.
     std::shared_ptr<const CatalogFile> m_own;
-    bool m_ownRead = false;
+    /// Whether ReadOwnCatalog() has been called since the last Clear().
+    bool m_wasOwnRead = false;
     /// Catalog files from LoadCatalog(), in the order in which they were added.
     std::vector<std::shared_ptr<const CatalogFile>> m_further;
     /// Objects from Instantiate() and their templates, which stay loaded while the objects exist.
     std::unordered_map<Ref<SceneObject>, Asset<Template>> m_instances;
+    /// Number of instances at which RegisterInstance() removes the entries of destroyed objects.
     size_t m_instanceLimit = 64;
 };
 

@@ -36,6 +36,7 @@ std::shared_ptr<const CatalogFile> CatalogFile::Read(const std::string& path) {
     const JsonData data = JsonData::Parse(files::Read(path));
     if (data.At("format").AsInt() != KnownFormat)
         throw JsonError("this client doesn't know the format of the catalog");
+
     auto file = std::make_shared<CatalogFile>();
     file->m_path = path;
     for (const JsonData& entry : data.At("entries").Elements()) {

@@ -11,44 +11,57 @@ LoadRequest::~LoadRequest() = default;
 
 float LoadRequest::Progress() const {
     if (m_status == LoadStatus::Succeeded) return 1;
+
     // Weight the files by size. A file of unknown size counts as a small one.
+    constexpr uint64_t SmallestWeight = 1000;
     double done = 0, all = 0;
     for (const std::shared_ptr<AssetJob>& job : m_jobs) {
-        const auto size = static_cast<double>(std::max<uint64_t>(job->GetFetch()->file->Size(), 1000));
+        const auto size = static_cast<double>(std::max(job->GetFetch()->file->Size(), SmallestWeight));
         done += size * job->Progress();
         all += size;
     }
     return all == 0 ? 0 : static_cast<float>(done / all);
 }
 
-void LoadRequest::Wait() { MakeAssets(nullptr); }
+void LoadRequest::Wait() { MakeAssets(/*isTimeUp=*/nullptr); }
 
-void LoadRequest::MakeAssets(const std::function<bool()>& enough) {
+void LoadRequest::MakeAssets(const std::function<bool()>& isTimeUp) {
     // Do nothing if the application has ended. Also do nothing if this function is already running for this
     // request: while it creates an object, a callback of that object may wait for the same request.
-    if (m_advancing || !AssetLoader::Exists()) return;
-    m_advancing = true;
+    if (m_isMakingAssets || !AssetLoader::Exists()) return;
+
+    m_isMakingAssets = true;
     const CatalogScope scope(m_catalog, m_file);
+    const bool hasTimeLimit = isTimeUp != nullptr;
     while (!Done()) {
-        const std::shared_ptr<AssetJob> job = m_jobs[m_next];
-        if (enough && !job->Ready()) break;
-        const bool last = ++m_next == m_jobs.size();
-        try {
-            std::any asset = job->GetAsset();
-            if (last) {
-                UseAsset(asset);
-                if (!Done()) End(LoadStatus::Succeeded);
-            }
-        } catch (const std::exception& error) {
-            const std::string reason = "\"" + job->Key() + "\" can't be loaded: " + error.what();
-            if (const auto* network = dynamic_cast<const NetworkError*>(&error))
-                m_networkStatus = network->Status();
-            if (m_needsAll || last) End(LoadStatus::Failed, reason);
-            LogError("{0}", reason);
-        }
-        if (enough && enough()) break;
+        // With a time limit, don't block until the next file has arrived.
+        if (hasTimeLimit && !m_jobs[m_nextJob]->Ready()) break;
+        MakeNextAsset();
+        if (hasTimeLimit && isTimeUp()) break;
     }
-    m_advancing = false;
+    m_isMakingAssets = false;
+}
+
+void LoadRequest::MakeNextAsset() {
+    const std::shared_ptr<AssetJob> job = m_jobs[m_nextJob];
+    ++m_nextJob;
+    // The requested asset comes last. All others are its dependencies.
+    const bool isRequestedAsset = m_nextJob == m_jobs.size();
+
+    try {
+        std::any asset = job->GetAsset();
+        if (isRequestedAsset) {
+            UseAsset(asset);
+            // UseAsset() may have ended the request with an error.
+            if (!Done()) End(LoadStatus::Succeeded);
+        }
+    } catch (const std::exception& error) {
+        const std::string reason = "\"" + job->Key() + "\" can't be loaded: " + error.what();
+        if (const auto* networkError = dynamic_cast<const NetworkError*>(&error))
+            m_networkStatus = networkError->Status();
+        if (m_needsAll || isRequestedAsset) End(LoadStatus::Failed, reason);
+        LogError("{0}", reason);
+    }
 }
 
 void LoadRequest::End(LoadStatus status, std::string error) {
@@ -60,21 +73,32 @@ void LoadRequest::End(LoadStatus status, std::string error) {
 void LoadRequest::Then(Delegate<void(LoadRequest&)> handler) {
     m_handlers.push_back(std::move(handler));
     if (!m_completed || !AssetLoader::Exists()) return;
-    m_frame = Application::Get().clock.FrameCount();
-    if (m_handlers.size() == 1) AssetLoader::Get().Add(shared_from_this());
+
+    // The request has completed already. Let the loader complete it again in the next frame, which calls the
+    // new handler: no request completes in its start frame. If another handler was waiting for that, the
+    // loader has the request already.
+    m_startFrame = Application::Get().clock.FrameCount();
+    const bool isOnlyHandler = m_handlers.size() == 1;
+    if (isOnlyHandler) AssetLoader::Get().Add(shared_from_this());
 }
 
 void LoadRequest::Complete() {
     m_completed = true;
-    for (const auto& handler : std::exchange(m_handlers, {})) {
+    // Handlers can add new ones, which are called in the next frame.
+    const auto handlers = std::exchange(m_handlers, {});
+    for (const auto& handler : handlers) {
         CatchAndLog("Callback of a load request", [&] { handler(*this); });
     }
 }
 
 void InstanceLoad::UseAsset(std::any& asset) {
     const auto source = std::any_cast<Asset<Template>>(asset);
-    if (m_parent.WasSet() && !m_parent)
-        return End(LoadStatus::Failed, "The parent of the new object has been destroyed");
+    const bool isParentDestroyed = m_parent.WasSet() && !m_parent;
+    if (isParentDestroyed) {
+        End(LoadStatus::Failed, "The parent of the new object has been destroyed");
+        return;
+    }
+
     m_result = engine::Instantiate(source->Root(), m_parent.Get());
     m_catalog->RegisterInstance(m_result, source);
 }
@@ -85,13 +109,18 @@ void SceneLoad::UseAsset(std::any& asset) {
 }
 
 void SceneLoad::Activate() {
+    // The scene isn't loaded yet, or it was opened before.
     if (!m_content) return;
+
     const CatalogScope scope(m_catalog, m_file);
     const std::unique_ptr<Template> content = std::move(m_content);
     Scenes::Get().Open(m_name, *content, m_mode);
 }
 
-void PreloadedAssets::UseAsset(std::any& /*asset*/) { m_kept = m_jobs; }
+void PreloadedAssets::UseAsset(std::any& /*asset*/) {
+    // Keep the jobs, which hold the assets: the request itself forgets them when it ends.
+    m_kept = m_jobs;
+}
 
 std::vector<Asset<Template>> PreloadedAssets::Models() const {
     std::vector<Asset<Template>> models;

@@ -75,9 +75,13 @@ protected:
     std::vector<std::shared_ptr<AssetJob>> m_jobs;
 
 private:
-    /// Makes assets until `enough` returns true or the next asset's file isn't ready. If `enough` is null,
-    /// blocks until all assets are made.
-    void MakeAssets(const std::function<bool()>& enough);
+    /// Makes assets until `isTimeUp` returns true or the next asset's file isn't ready. If `isTimeUp` is
+    /// null, blocks until all assets are made.
+    void MakeAssets(const std::function<bool()>& isTimeUp);
+    /// Makes the next asset of `m_jobs`. Ends the request if that was the last one, or if it fails and the
+    /// request needs it.
+    void MakeNextAsset();
+    /// Calls the handlers.
     void Complete();
 
     LoadStatus m_status = LoadStatus::Running;
@@ -85,10 +89,14 @@ private:
     std::optional<int64_t> m_networkStatus;
     /// Whether the request fails if a dependency can't be loaded. If false, that's only logged.
     bool m_needsAll = false;
-    size_t m_next = 0;
+    /// Index in `m_jobs` of the next asset to make.
+    size_t m_nextJob = 0;
     std::vector<Delegate<void(LoadRequest&)>> m_handlers;
-    uint64_t m_frame = 0;
-    bool m_completed = false, m_advancing = false;
+    /// The frame in which the request was made, or in which Then() was last called after its completion. The
+    /// handlers aren't called before the next frame.
+    uint64_t m_startFrame = 0;
+    bool m_completed = false;
+    bool m_isMakingAssets = false;
 };
 
 template <typename T>

@@ -14,29 +14,36 @@ namespace {
 
 /// Returns the catalog file that the build writes for all resources, or null if it's missing or damaged.
 const CatalogFile* ResourceCatalog() {
-    static auto& list = *new std::shared_ptr<const CatalogFile>;
-    static auto& read = *new std::string;
+    static auto& catalog = *new std::shared_ptr<const CatalogFile>;
+    // The path from which `catalog` was read. The file is read again only if the content folder changes.
+    static auto& catalogPath = *new std::string;
+
     const std::string path = folders::Content() + "/resources.json";
-    if (path != read) {
-        read = path;
-        list = nullptr;
-        CatchAndLog(path, [&] { list = CatalogFile::Read(path); });
+    if (path != catalogPath) {
+        catalogPath = path;
+        catalog = nullptr;
+        CatchAndLog(path, [&] { catalog = CatalogFile::Read(path); });
     }
-    return list.get();
+    return catalog.get();
 }
 
 }  // namespace
 
 std::shared_ptr<AssetJob> Resources::JobFor(const std::string& path, std::type_index type) {
-    const CatalogFile* list = ResourceCatalog();
-    if (!list) return nullptr;
-    const CatalogEntry* entry = list->Find(path + "@" + Settings::Get().profile);
-    if (!entry) entry = list->Find(path);
-    const AssetKinds::Entry* kind = entry ? AssetKinds::Find(entry->kind, type) : nullptr;
+    const CatalogFile* catalog = ResourceCatalog();
+    if (!catalog) return nullptr;
+
+    // Prefer the asset's version for this build profile, if there is one.
+    const CatalogEntry* entry = catalog->Find(path + "@" + Settings::Get().profile);
+    if (!entry) entry = catalog->Find(path);
+    if (!entry) return nullptr;
+
+    const AssetKinds::Entry* kind = AssetKinds::Find(entry->kind, type);
     if (!kind) return nullptr;
-    const std::string place = list->Folder() + "/" + entry->url;
-    return AssetJob::FindOrCreate(
-        path, kind, std::make_unique<AssetFile>(place, std::vector{place}, entry->size, entry->sha256));
+
+    const std::string location = catalog->Folder() + "/" + entry->url;
+    auto file = std::make_unique<AssetFile>(location, std::vector{location}, entry->size, entry->sha256);
+    return AssetJob::FindOrCreate(path, kind, std::move(file));
 }
 
 std::any Resources::Find(const std::string& path, std::type_index type) {
@@ -50,19 +57,27 @@ std::any Resources::Find(const std::string& path, std::type_index type) {
 void Resources::Begin(const std::shared_ptr<LoadRequest>& load, const std::string& path,
                       std::type_index type) {
     AssetLoader& loader = AssetLoader::Get();
-    load->m_frame = Application::Get().clock.FrameCount();
+    load->m_startFrame = Application::Get().clock.FrameCount();
     loader.Add(load);
     const auto job = JobFor(path, type);
-    if (!job) return load->End(LoadStatus::Failed, "There is no resource \"" + path + "\"");
+    if (!job) {
+        load->End(LoadStatus::Failed, "There is no resource \"" + path + "\"");
+        return;
+    }
+
     load->m_jobs.push_back(job);
     loader.FetchFile(*job);
 }
 
 std::vector<std::string> Resources::List(const std::string& folder, std::type_index type) {
-    const CatalogFile* list = ResourceCatalog();
-    std::vector<std::string> paths = list ? list->KeysBelow(folder + "/") : std::vector<std::string>();
+    const CatalogFile* catalog = ResourceCatalog();
+    if (!catalog) return {};
+
+    std::vector<std::string> paths = catalog->KeysBelow(folder + "/");
     std::erase_if(paths, [&](const std::string& path) {
-        return path.find('@') != std::string::npos || !AssetKinds::Find(list->Find(path)->kind, type);
+        // Versions for a build profile have keys such as "path@profile". JobFor() chooses among them.
+        const bool isProfileVersion = path.find('@') != std::string::npos;
+        return isProfileVersion || !AssetKinds::Find(catalog->Find(path)->kind, type);
     });
     return paths;
 }

@@ -34,6 +34,7 @@ void AudioSource::Stop() {
     FadeOut();
 }
 
+/// Ends what is playing, without a click. The next Play() starts at the beginning.
 void AudioSource::FadeOut() {
     m_voice->start = 0;
     if (Mixer* mixer = Mixer::Get()) mixer->FadeOut(*this);
@@ -50,7 +51,10 @@ bool AudioSource::IsPlaying() const {
 float AudioSource::Time() const {
     if (m_voice->stream) {
         const float heard = m_voice->start + static_cast<float>(m_voice->stream->HeardSeconds());
-        return m_voice->clip ? std::fmod(heard, static_cast<float>(m_voice->clip->Length())) : heard;
+        if (!m_voice->clip) return heard;
+
+        // The stream plays the clip, perhaps several times.
+        return std::fmod(heard, static_cast<float>(m_voice->clip->Length()));
     }
     if (!IsPlaying()) return m_voice->start;
     float seconds = 0;
@@ -60,8 +64,13 @@ float AudioSource::Time() const {
 
 void AudioSource::SetTime(float seconds) {
     m_voice->start = seconds;
-    if (m_voice->stream && m_voice->clip) return Play();
-    if (!m_voice->stream && IsPlaying()) alSourcef(m_voice->source, AL_SEC_OFFSET, seconds);
+    const bool isStream = m_voice->stream != nullptr;
+    if (isStream && m_voice->clip) {
+        // The stream of a clip can't change its position, so play the clip again from there.
+        Play();
+    } else if (!isStream && IsPlaying()) {
+        alSourcef(m_voice->source, AL_SEC_OFFSET, seconds);
+    }
 }
 
 void AudioSource::OnJoin() {

@@ -12,6 +12,7 @@ namespace engine {
 
 namespace {
 
+/// Rate at which microphones record, unless they only support lower ones.
 constexpr int CaptureRate = 48000;
 
 bool SoundServerHangs() { return Mixer::Get() && Mixer::Get()->ServerHangs(); }
@@ -24,8 +25,11 @@ public:
 
     std::string Name() const override { return m_name; }
     bool Begin(int rate) override {
+        // Opening a microphone would block while the server hangs.
         if (SoundServerHangs()) return false;
-        m_device = alcCaptureOpenDevice(m_name.c_str(), static_cast<ALCuint>(rate), AL_FORMAT_MONO16, rate);
+        const ALCsizei bufferSize = rate;  // one second of sound
+        m_device =
+            alcCaptureOpenDevice(m_name.c_str(), static_cast<ALCuint>(rate), AL_FORMAT_MONO16, bufferSize);
         if (m_device) alcCaptureStart(m_device);
         return m_device != nullptr;
     }
@@ -47,6 +51,7 @@ private:
     std::vector<int16_t> m_raw;
 };
 
+/// See MicrophoneFromClip().
 class ClipMicrophone final : public MicrophoneDevice {
 public:
     explicit ClipMicrophone(Asset<AudioClip> clip) : m_clip(std::move(clip)) {}
@@ -57,10 +62,11 @@ public:
     bool Begin(int) override { return true; }
     void End() override {}
     void Read(double seconds, std::vector<float>& samples) override {
-        m_owed += seconds * m_clip->Rate();
-        for (; m_owed >= 1; m_owed -= 1) {
+        m_framesDue += seconds * m_clip->Rate();
+        for (; m_framesDue >= 1; m_framesDue -= 1) {
             m_frame.resize(static_cast<size_t>(m_clip->Channels()));
-            m_clip->Read(m_place++, m_frame);
+            m_clip->Read(m_position, m_frame);
+            ++m_position;
             samples.push_back(m_frame[0]);
         }
     }
@@ -68,8 +74,11 @@ public:
 private:
     Asset<AudioClip> m_clip;
     std::vector<float> m_frame;
-    size_t m_place = 0;
-    double m_owed = 0;
+    /// Number of frames that have been read so far.
+    size_t m_position = 0;
+    /// Number of frames whose time has come, but that haven't been read yet. Keeps the fraction of a frame
+    /// until the next call of Read().
+    double m_framesDue = 0;
 };
 
 /// An open microphone, shared by all recordings from it.
@@ -81,8 +90,9 @@ struct Capture {
 
 struct State {
     /// The microphones from SetDevices(), or `std::nullopt` while the system's microphones are used.
-    std::optional<std::vector<std::shared_ptr<MicrophoneDevice>>> given;
+    std::optional<std::vector<std::shared_ptr<MicrophoneDevice>>> customDevices;
     std::vector<Capture> captures;
+    /// What the current microphone has recorded since the last frame.
     std::vector<float> samples;
 };
 
@@ -97,29 +107,54 @@ std::vector<std::string> SystemNames() {
     // block. If there are no names yet, ask the server anyway: the speaker may just be suspended.
     if (!names.empty() && SoundServerHangs()) return names;
     names.clear();
+
     // Return early if there is no microphone, because callers then ask again and again. Unlike OpenAL, SDL
     // finds this out without a request to the sound server.
-    if (SDL_GetNumAudioDevices(1) == 0) return names;
-    const char* list = alcGetString(nullptr, ALC_CAPTURE_DEVICE_SPECIFIER);
-    for (; list && *list; list += names.back().size() + 1) names.emplace_back(list);
+    if (SDL_GetNumAudioDevices(/*iscapture=*/1) == 0) return names;
+
+    // OpenAL returns the names one behind the other, each followed by a zero. An empty name ends the list.
+    const char* name = alcGetString(nullptr, ALC_CAPTURE_DEVICE_SPECIFIER);
+    while (name && *name) {
+        names.emplace_back(name);
+        name += names.back().size() + 1;
+    }
+
     // Remove the system's default microphone if it's the only one: OpenAL lists it even if there is no
     // microphone.
     if (names == std::vector<std::string>{"ALSA Default"}) names.clear();
     // Remove monitors, which record what the speakers play. Sound servers list them as microphones, even if
     // there is no real microphone.
-    std::erase_if(names, [](const std::string& name) { return name.starts_with("Monitor of "); });
+    std::erase_if(names, [](const std::string& listed) { return listed.starts_with("Monitor of "); });
     return names;
 }
 
 std::shared_ptr<MicrophoneDevice> FindDevice(const std::string& name) {
+    // Use a microphone that is already open, so that all recordings from it share one device.
     for (const Capture& capture : TheState().captures) {
         if (capture.device->Name() == name && capture.device->IsConnected()) return capture.device;
     }
-    if (!TheState().given) return std::make_shared<SystemMicrophone>(name);
-    for (const auto& device : *TheState().given) {
+
+    if (!TheState().customDevices) return std::make_shared<SystemMicrophone>(name);
+    for (const auto& device : *TheState().customDevices) {
         if (device->Name() == name && device->IsConnected()) return device;
     }
     return nullptr;
+}
+
+/// Returns the capture from `device`, and opens the device first if nothing records from it yet. Returns null
+/// if it can't be opened. The pointer is valid until `captures` changes.
+Capture* FindOrOpenCapture(const std::shared_ptr<MicrophoneDevice>& device) {
+    std::vector<Capture>& captures = TheState().captures;
+    for (Capture& capture : captures) {
+        if (capture.device == device) return &capture;
+    }
+
+    const bool takesAnyRate = device->HighestRate() == 0;
+    const int rate = takesAnyRate ? CaptureRate : std::min(device->HighestRate(), CaptureRate);
+    const bool isOpen = device->Begin(rate);
+    if (!isOpen) return nullptr;
+    captures.push_back({.device = device, .rate = rate, .recordings = {}});
+    return &captures.back();
 }
 
 }  // namespace
@@ -129,30 +164,36 @@ Recording::Recording(std::string device, bool loop, size_t frames, int rate)
       m_clip(Asset<AudioClip>::Make("Microphone", frames, 1, rate)),
       m_loop(loop) {}
 
-/// Converts the samples to the clip's rate by linear interpolation, and writes them to the clip.
 void Recording::Append(const std::vector<float>& samples, int rate) {
+    Resample(samples, rate);
+
+    const size_t length = m_clip->Frames();
+    const size_t count = m_loop ? m_converted.size() : std::min(m_converted.size(), length - m_position);
+    m_clip->Write(m_position, std::span(m_converted).first(count));
+    m_position += count;
+
+    const bool isFull = !m_loop && m_position == length;
+    if (isFull) m_running = false;
+    if (m_loop) m_position %= length;
+}
+
+void Recording::Resample(const std::vector<float>& samples, int rate) {
     m_converted.clear();
+    // `m_phase` is the position of the next converted sample: 0 at the last sample, 1 at the current one.
     const double step = static_cast<double>(rate) / m_clip->Rate();
     for (const float sample : samples) {
+        // Interpolate all samples of the clip that lie between the last sample and this one.
         for (; m_phase < 1; m_phase += step)
             m_converted.push_back(m_last + (sample - m_last) * static_cast<float>(m_phase));
         m_phase -= 1;
         m_last = sample;
     }
-    const size_t length = m_clip->Frames();
-    const size_t room = m_loop ? m_converted.size() : std::min(m_converted.size(), length - m_position);
-    m_clip->Write(m_position, std::span(m_converted).first(room));
-    m_position += room;
-    if (m_loop)
-        m_position %= length;
-    else if (m_position == length)
-        m_running = false;
 }
 
 std::vector<std::string> Microphone::Devices() {
-    if (!TheState().given) return SystemNames();
+    if (!TheState().customDevices) return SystemNames();
     std::vector<std::string> names;
-    for (const auto& device : *TheState().given) {
+    for (const auto& device : *TheState().customDevices) {
         if (device->IsConnected()) names.push_back(device->Name());
     }
     return names;
@@ -166,20 +207,14 @@ Microphone::Rates Microphone::RatesOf(const std::string& device) {
 std::shared_ptr<Recording> Microphone::Open(const std::string& name, bool loop, int seconds, int rate) {
     const std::vector<std::string> names = Devices();
     if (names.empty() || seconds <= 0 || rate <= 0) return nullptr;
+
     const std::shared_ptr<MicrophoneDevice> device = FindDevice(name.empty() ? names.front() : name);
     if (!device) return nullptr;
-    std::vector<Capture>& captures = TheState().captures;
-    auto capture =
-        std::find_if(captures.begin(), captures.end(), [&](const Capture& c) { return c.device == device; });
-    if (capture == captures.end()) {
-        const int captureRate =
-            device->HighestRate() ? std::min(device->HighestRate(), CaptureRate) : CaptureRate;
-        if (!device->Begin(captureRate)) return nullptr;
-        captures.push_back({device, captureRate, {}});
-        capture = captures.end() - 1;
-    }
-    auto recording = std::make_shared<Recording>(
-        device->Name(), loop, static_cast<size_t>(seconds) * static_cast<size_t>(rate), rate);
+    Capture* capture = FindOrOpenCapture(device);
+    if (!capture) return nullptr;
+
+    const size_t frames = static_cast<size_t>(seconds) * static_cast<size_t>(rate);
+    auto recording = std::make_shared<Recording>(device->Name(), loop, frames, rate);
     capture->recordings.push_back(recording);
     return recording;
 }
@@ -187,7 +222,7 @@ std::shared_ptr<Recording> Microphone::Open(const std::string& name, bool loop, 
 void Microphone::Update(double seconds) {
     State& state = TheState();
     // While the sound server hangs, microphones that aren't needed stay open, since closing them would block.
-    const bool closes = !SoundServerHangs();
+    const bool canClose = !SoundServerHangs();
     for (Capture& capture : state.captures) {
         state.samples.clear();
         if (capture.device->IsConnected()) capture.device->Read(seconds, state.samples);
@@ -195,20 +230,23 @@ void Microphone::Update(double seconds) {
             if (!capture.device->IsConnected()) recording->End();
             if (recording->Running()) recording->Append(state.samples, capture.rate);
         }
+
         // Remove recordings that have ended or that no caller refers to any more.
         std::erase_if(capture.recordings, [](const auto& recording) {
             return !recording->Running() || recording.use_count() == 1;
         });
-        if (closes && capture.recordings.empty()) capture.device->End();
+        if (canClose && capture.recordings.empty()) capture.device->End();
     }
+
+    // Remove the microphones that were closed above.
     std::erase_if(state.captures,
-                  [&](const Capture& capture) { return closes && capture.recordings.empty(); });
+                  [&](const Capture& capture) { return canClose && capture.recordings.empty(); });
 }
 
 void Microphone::SetDevices(std::vector<std::shared_ptr<MicrophoneDevice>> devices) {
     for (Capture& capture : TheState().captures) capture.device->End();
     TheState().captures.clear();
-    TheState().given = std::move(devices);
+    TheState().customDevices = std::move(devices);
 }
 
 std::shared_ptr<MicrophoneDevice> MicrophoneFromClip(Asset<AudioClip> clip) {

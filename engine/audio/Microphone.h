@@ -46,12 +46,17 @@ public:
 private:
     friend class Microphone;
 
+    /// Converts the samples, which have `rate` samples per second, and writes them to the clip.
     void Append(const std::vector<float>& samples, int rate);
+    /// Converts the samples to the clip's rate by linear interpolation. Puts them into `m_converted`.
+    void Resample(const std::vector<float>& samples, int rate);
 
     std::string m_device;
     Asset<AudioClip> m_clip;
     std::vector<float> m_converted;
     size_t m_position = 0;
+    /// Position of the clip's next sample between the microphone's last sample, which is `m_last`, and its
+    /// next one: from 0 to 1, or more if it lies beyond the next one.
     double m_phase = 0;
     float m_last = 0;
     bool m_loop, m_running = true;

@@ -29,8 +29,13 @@ public:
     size_t Read(std::span<float> samples) override {
         const auto channels = static_cast<size_t>(Channels());
         size_t frames = samples.size() / channels;
-        if (!m_source->loop)
-            frames = std::min(frames, m_clip->Frames() - std::min(m_frame, m_clip->Frames()));
+        if (!m_source->loop) {
+            // `m_frame` may be beyond the clip's end, if the source has looped until now.
+            const size_t end = m_clip->Frames();
+            const size_t framesLeft = end - std::min(m_frame, end);
+            frames = std::min(frames, framesLeft);
+        }
+
         m_clip->Read(m_frame, samples.first(frames * channels));
         m_frame += frames;
         return frames;
@@ -39,6 +44,8 @@ public:
 private:
     const Ref<const AudioSource> m_source;
     const Asset<AudioClip> m_clip;
+    /// Number of frames from the clip's beginning to the next one to read. Goes on increasing while the clip
+    /// loops.
     size_t m_frame;
 };
 
@@ -48,9 +55,24 @@ float Gain(float volume) {
     return std::clamp(volume, 0.0f, 1.0f) * std::clamp(AudioListener::Volume(), 0.0f, 1.0f);
 }
 
+/// Mixes all channels of the clip into one.
+std::vector<float> MixToMono(const AudioClip& clip) {
+    const auto channels = static_cast<size_t>(clip.Channels());
+    const std::span<const float> samples = clip.Samples();
+    std::vector<float> mixed;
+    mixed.reserve(clip.Frames());
+    for (size_t i = 0; i < samples.size(); i += channels) {
+        float sum = 0;
+        for (const float sample : samples.subspan(i, channels)) sum += sample;
+        mixed.push_back(sum / static_cast<float>(channels));
+    }
+    return mixed;
+}
+
 /// Seconds between two attempts to open a missing sound card.
 constexpr double RetryInterval = 3;
 
+/// Keeps ALSA from printing its errors to the terminal.
 void IgnoreError(const char*, int, const char*, int, const char*, ...) {}
 
 /// Keeps OpenAL from printing long messages to the terminal when it can't open a device. OpenCard() logs one
@@ -72,10 +94,13 @@ void Mixer::Start(Application& application) {
 void Mixer::Stop() { g_mixer = nullptr; }
 
 Mixer::Mixer(const Clock& clock) : m_clock(clock) {
-    const auto open = reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(
+    // A loopback device mixes into memory, whenever Mix() asks it to.
+    const auto openLoopback = reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(
         alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
     m_render = reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(nullptr, "alcRenderSamplesSOFT"));
-    m_device = open ? open(nullptr) : nullptr;
+    m_device = openLoopback ? openLoopback(nullptr) : nullptr;
+
+    // Pairs of an attribute and its value, with a zero at the end.
     const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT,
                                  ALC_FLOAT_SOFT,           ALC_FREQUENCY,   Rate,
                                  ALC_OUTPUT_LIMITER_SOFT,  ALC_TRUE,        0};
@@ -84,6 +109,7 @@ Mixer::Mixer(const Clock& clock) : m_clock(clock) {
         throw std::runtime_error("Can't create a loopback device of OpenAL Soft for the sound mixer");
     alcMakeContextCurrent(m_context);
     alDistanceModel(AL_INVERSE_DISTANCE_CLAMPED);
+
     if (!Settings::Get().heard.empty()) OpenOutputFile();
     if (!Settings::Get().headless) OpenCard();
 }
@@ -95,14 +121,16 @@ Mixer::~Mixer() {
         SDL_PauseAudioDevice(m_card, 1);
     else if (m_card)
         SDL_CloseAudioDevice(m_card);
+
     SaveMixed();
-    if (m_file.is_open() && !(m_file.seekp(0) << WavHeader(Channels, Rate, m_fileFrames)).flush())
-        LogError("Can't write the sound output to {0}", Settings::Get().heard);
+    if (m_file.is_open()) FinishOutputFile();
+
     for (const Ref<AudioSource>& source : m_sources) {
         if (source) FadeOut(*source);
     }
-    FreeFadedVoices(true);
+    FreeFadedVoices(/*all=*/true);
     m_streams.clear();
+
     alcMakeContextCurrent(nullptr);
     alcDestroyContext(m_context);
     alcCloseDevice(m_device);
@@ -115,35 +143,53 @@ void Mixer::OpenCard() {
     wanted.channels = Channels;
     wanted.samples = 1024;
     wanted.userdata = this;
+    // Called on the sound card's thread when the card needs samples.
     wanted.callback = [](void* self, uint8_t* bytes, int size) {
         auto& mixer = *static_cast<Mixer*>(self);
         mixer.m_lastFetch = mixer.m_clock.RealTime();
-        mixer.Mix(reinterpret_cast<float*>(bytes), size / static_cast<int>(sizeof(float)) / Channels);
+        const int frames = size / static_cast<int>(sizeof(float)) / Channels;
+        mixer.Mix(reinterpret_cast<float*>(bytes), frames);
     };
     snd_lib_error_set_handler(IgnoreError);
+
     // Initialise SDL's audio only once, not in every attempt to open a card. SDL counts the initialisations
     // in a byte, which overflows after 255 of them. SDL would then choose an audio driver again.
-    if (SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0)
-        m_card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+    const bool isInitialised = SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+    if (isInitialised) {
+        constexpr const char* DefaultCard = nullptr;
+        m_card = SDL_OpenAudioDevice(DefaultCard, /*iscapture=*/0, &wanted, /*obtained=*/nullptr,
+                                     /*allowed_changes=*/0);
+    }
+    // Forget when the previous card last fetched samples, or the new one would seem to be stalled.
     m_lastFetch = 0;
-    m_opened = m_clock.RealTime();
-    if (m_card)
+    m_openTime = m_clock.RealTime();
+
+    if (m_card) {
+        // SDL opens a card paused. This starts it.
         SDL_PauseAudioDevice(m_card, 0);
-    else if (m_nextRetry == 0)
-        LogInfo("There is no sound card: {0}", SDL_GetError());
-    m_nextRetry = m_card ? 0 : m_opened + RetryInterval;
+        m_nextRetry = 0;
+    } else {
+        // Log this only once, not at every attempt of ReopenLostCard().
+        const bool isRetry = m_nextRetry != 0;
+        if (!isRetry) LogInfo("There is no sound card: {0}", SDL_GetError());
+        m_nextRetry = m_openTime + RetryInterval;
+    }
 }
 
 /// Closes the sound card when it's gone, and tries to open one every few seconds until that succeeds. Sound
 /// servers may restart, and cards may be unplugged or plugged in at any time.
 void Mixer::ReopenLostCard() {
     const double now = m_clock.RealTime();
-    if (m_card && SDL_GetAudioDeviceStatus(m_card) == SDL_AUDIO_STOPPED) {
-        SDL_CloseAudioDevice(std::exchange(m_card, 0));
+    const bool isLost = m_card && SDL_GetAudioDeviceStatus(m_card) == SDL_AUDIO_STOPPED;
+    if (isLost) {
+        const SDL_AudioDeviceID lostCard = std::exchange(m_card, 0);
+        SDL_CloseAudioDevice(lostCard);
         LogInfo("The sound card has stopped working; the client keeps trying to open one");
         m_nextRetry = now + RetryInterval;
     }
-    if (m_nextRetry != 0 && now >= m_nextRetry) OpenCard();
+
+    const bool isRetryDue = m_nextRetry != 0 && now >= m_nextRetry;
+    if (isRetryDue) OpenCard();
 }
 
 bool Mixer::CardStalled() const {
@@ -155,14 +201,16 @@ bool Mixer::ServerHangs() const {
     // If the speaker is suspended, the card also stops fetching samples, but does so within a second after it
     // was opened. So the sound server counts as hanging only if the card has fetched samples for longer.
     constexpr double Beginning = 1;
-    return CardStalled() && m_lastFetch - m_opened > Beginning;
+    return CardStalled() && m_lastFetch - m_openTime > Beginning;
 }
 
 void Mixer::Mix(float* samples, int frames) {
     m_render(m_device, samples, frames);
-    ++m_pieces;
+    ++m_mixCount;
+
     if (const SceneObject* ears = m_filteredEars)
         RunFilters(ears, {samples, static_cast<size_t>(frames * Channels)}, Channels);
+
     if (!m_saving) return;
     std::lock_guard lock(m_mutex);
     m_mixed.insert(m_mixed.end(), samples, samples + frames * Channels);
@@ -170,8 +218,16 @@ void Mixer::Mix(float* samples, int frames) {
 
 void Mixer::OpenOutputFile() {
     m_file.open(Settings::Get().heard, std::ios::binary);
-    m_file << WavHeader(Channels, Rate, 0);
+    // FinishOutputFile() replaces this header, when the number of frames is known.
+    m_file << WavHeader(Channels, Rate, /*frames=*/0);
     m_saving = true;
+}
+
+void Mixer::FinishOutputFile() {
+    m_file.seekp(0);
+    m_file << WavHeader(Channels, Rate, m_fileFrames);
+    m_file.flush();
+    if (!m_file) LogError("Can't write the sound output to {0}", Settings::Get().heard);
 }
 
 void Mixer::SaveMixed() {
@@ -182,6 +238,7 @@ void Mixer::SaveMixed() {
         m_taken.swap(m_mixed);
     }
     if (m_recording) m_recording->insert(m_recording->end(), m_taken.begin(), m_taken.end());
+
     if (!m_file.is_open()) return;
     m_bytes.clear();
     AddWavSamples(m_bytes, m_taken);
@@ -197,6 +254,7 @@ void Mixer::BeginRecording() {
 
 std::vector<float> Mixer::EndRecording() {
     SaveMixed();
+    // The output file, if there is one, gets all sound until the end.
     m_saving = m_file.is_open();
     const auto recording = std::exchange(m_recording, nullptr);
     return recording ? std::move(*recording) : std::vector<float>();
@@ -211,6 +269,7 @@ void Mixer::Play(AudioSource& source) {
     AudioSource::Voice& voice = *source.m_voice;
     if (!source.Clip() || source.Clip()->Frames() == 0) return;
     if (source.IsPlaying()) {
+        // FadeOut() resets the whole voice, but the clip has to start at the position set by SetTime().
         const float start = voice.start;
         FadeOut(source);
         voice.start = start;
@@ -219,6 +278,7 @@ void Mixer::Play(AudioSource& source) {
         alGenSources(1, &voice.source);
         alGenBuffers(1, &voice.buffer);
     }
+
     UploadClip(source);
     UpdateSource(source);
     alSourcef(voice.source, AL_SEC_OFFSET, voice.start);
@@ -227,15 +287,23 @@ void Mixer::Play(AudioSource& source) {
 }
 
 void Mixer::StreamIfNeeded(AudioSource& source) {
+    // OpenAL plays a copy of the clip, which doesn't change with the clip and doesn't pass through the
+    // filters.
     const AudioSource::Voice& voice = *source.m_voice;
-    if (!voice.clip || voice.stream || !source.IsPlaying()) return;
-    if (voice.version == voice.clip->Version() && !IsFiltered(source.Owner())) return;
+    const bool playsCopy = voice.clip && !voice.stream && source.IsPlaying();
+    if (!playsCopy) return;
+    const bool hasClipChanged = voice.version != voice.clip->Version();
+    const bool needsStream = hasClipChanged || IsFiltered(source.Owner());
+    if (!needsStream) return;
+
     const float start = source.Time();
     const AudioClip* clip = voice.clip;
     // Free the voice without a fade-out, since the new stream continues the clip at exactly the same
     // position.
     FreeVoice(*source.m_voice);
     Play(source, std::make_shared<ClipStream>(source, start));
+
+    // FreeVoice() has reset these, but AudioSource::Time() needs them.
     source.m_voice->clip = clip;
     source.m_voice->start = start;
 }
@@ -243,8 +311,9 @@ void Mixer::StreamIfNeeded(AudioSource& source) {
 void Mixer::Play(AudioSource& source, std::shared_ptr<SoundStream> stream) {
     FadeOut(source);
     if (!stream || !source.ActiveAndEnabled()) return;
+
     AudioSource::Voice& voice = *source.m_voice;
-    voice.stream = std::make_unique<StreamVoice>(std::move(stream), source.spatial);
+    voice.stream = std::make_unique<StreamVoice>(std::move(stream), /*mono=*/source.spatial);
     voice.stream->filter = [this, object = &source.Owner()](std::span<float> samples, int channels) {
         if (!m_filters.empty()) RunFilters(object, samples, channels);
     };
@@ -254,7 +323,9 @@ void Mixer::Play(AudioSource& source, std::shared_ptr<SoundStream> stream) {
 }
 
 void Mixer::Play(std::shared_ptr<SoundStream> stream) {
-    StreamVoice& voice = *m_streams.emplace_back(std::make_unique<StreamVoice>(std::move(stream), false));
+    m_streams.push_back(std::make_unique<StreamVoice>(std::move(stream), /*mono=*/false));
+    StreamVoice& voice = *m_streams.back();
+    // The source's position, which is zero, is relative to the listener. So it moves along with the listener.
     alSourcei(voice.Source(), AL_SOURCE_RELATIVE, true);
     alSourcef(voice.Source(), AL_GAIN, Gain(voice.Stream().Volume()));
     voice.FillBuffers();
@@ -262,11 +333,16 @@ void Mixer::Play(std::shared_ptr<SoundStream> stream) {
 
 void Mixer::FillStreams() {
     for (const Ref<AudioSource>& source : m_sources) {
-        if (source && source->m_voice->stream && !source->m_voice->stream->FillBuffers()) FadeOut(*source);
+        if (!source || !source->m_voice->stream) continue;
+        const bool isPlaying = source->m_voice->stream->FillBuffers();
+        if (!isPlaying) FadeOut(*source);
     }
+
     for (std::unique_ptr<StreamVoice>& voice : m_streams) {
         alSourcef(voice->Source(), AL_GAIN, Gain(voice->Stream().Volume()));
-        if (!voice->FillBuffers()) FadeOut({.source = voice->Source(), .stream = std::move(voice)});
+        const bool isPlaying = voice->FillBuffers();
+        // This leaves a null pointer in `m_streams`, which is removed below.
+        if (!isPlaying) FadeOut({.source = voice->Source(), .stream = std::move(voice)});
     }
     std::erase(m_streams, nullptr);
 }
@@ -276,48 +352,51 @@ void Mixer::FillStreams() {
 void Mixer::UploadClip(AudioSource& source) {
     AudioSource::Voice& voice = *source.m_voice;
     const AudioClip& clip = *source.Clip();
-    if (voice.clip == &clip && voice.version == clip.Version()) return;
+    const bool isUpToDate = voice.clip == &clip && voice.version == clip.Version();
+    if (isUpToDate) return;
     voice.clip = &clip;
     voice.version = clip.Version();
-    const auto channels = static_cast<size_t>(clip.Channels());
+
+    const bool isStereo = !source.spatial && clip.Channels() == 2;
     std::span<const float> samples = clip.Samples();
     std::vector<float> mixed;
-    const bool mono = source.spatial || channels > 2;
-    if (mono && channels > 1) {
-        mixed.reserve(clip.Frames());
-        for (size_t i = 0; i < samples.size(); i += channels) {
-            float sum = 0;
-            for (const float sample : samples.subspan(i, channels)) sum += sample;
-            mixed.push_back(sum / static_cast<float>(channels));
-        }
+    if (!isStereo && clip.Channels() > 1) {
+        mixed = MixToMono(clip);
         samples = mixed;
     }
-    const ALenum format = mono || channels == 1 ? AL_FORMAT_MONO_FLOAT32 : AL_FORMAT_STEREO_FLOAT32;
+
+    // OpenAL refuses new samples for a buffer that a source uses, so detach the buffer meanwhile.
     alSourcei(voice.source, AL_BUFFER, 0);
-    alBufferData(voice.buffer, format, samples.data(), static_cast<ALsizei>(samples.size() * sizeof(float)),
-                 clip.Rate());
+    const ALenum format = isStereo ? AL_FORMAT_STEREO_FLOAT32 : AL_FORMAT_MONO_FLOAT32;
+    const auto size = static_cast<ALsizei>(samples.size() * sizeof(float));
+    alBufferData(voice.buffer, format, samples.data(), size, clip.Rate());
     alSourcei(voice.source, AL_BUFFER, static_cast<ALint>(voice.buffer));
 }
 
 void Mixer::FadeOut(AudioSource& source) {
-    if (source.m_voice->source) FadeOut(std::exchange(*source.m_voice, {}));
+    if (!source.m_voice->source) return;
+    // The AudioSource continues with a new voice, while the old one fades out.
+    FadeOut(std::exchange(*source.m_voice, {}));
 }
 
 void Mixer::FadeOut(AudioSource::Voice voice) {
     alSourcef(voice.source, AL_GAIN, 0);
     // Free the voice after two more calls of Mix(). The first may already be running on the sound card's
     // thread, still with the old volume.
-    m_faded.push_back({std::move(voice), m_pieces + 2});
+    m_faded.push_back({.voice = std::move(voice), .endMixCount = m_mixCount + 2});
 }
 
 void Mixer::FreeFadedVoices(bool all) {
-    while (!m_faded.empty() && (all || m_pieces >= m_faded.front().end)) {
+    while (!m_faded.empty()) {
+        const bool hasFadedOut = m_mixCount >= m_faded.front().endMixCount;
+        if (!all && !hasFadedOut) return;
         FreeVoice(m_faded.front().voice);
         m_faded.pop_front();
     }
 }
 
 void Mixer::FreeVoice(AudioSource::Voice& voice) {
+    // The destructor of a stream frees its own source and buffers.
     if (!voice.stream) {
         alDeleteSources(1, &voice.source);
         alDeleteBuffers(1, &voice.buffer);
@@ -325,30 +404,36 @@ void Mixer::FreeVoice(AudioSource::Voice& voice) {
     voice = {};
 }
 
+/// Passes the current properties of an AudioSource on to its OpenAL source.
 void Mixer::UpdateSource(AudioSource& source) {
-    const ALuint voice = source.m_voice->source;
+    const ALuint target = source.m_voice->source;
     const StreamVoice* stream = source.m_voice->stream.get();
+
     const float volume = source.Volume() * (stream ? stream->Stream().Volume() : 1);
-    alSourcef(voice, AL_GAIN, source.ignoresListenerVolume ? std::clamp(volume, 0.0f, 1.0f) : Gain(volume));
-    alSourcei(voice, AL_LOOPING, source.loop && !stream);
-    alSourcei(voice, AL_SOURCE_RELATIVE, !source.spatial);
-    alSourcef(voice, AL_REFERENCE_DISTANCE, source.nearDistance);
-    alSourcef(voice, AL_MAX_DISTANCE, source.farDistance);
+    const float gain = source.ignoresListenerVolume ? std::clamp(volume, 0.0f, 1.0f) : Gain(volume);
+    alSourcef(target, AL_GAIN, gain);
+    // With streams, AL_LOOPING would repeat the few pieces that are read ahead.
+    alSourcei(target, AL_LOOPING, source.loop && !stream);
+
+    alSourcei(target, AL_SOURCE_RELATIVE, !source.spatial);
+    alSourcef(target, AL_REFERENCE_DISTANCE, source.nearDistance);
+    alSourcef(target, AL_MAX_DISTANCE, source.farDistance);
     // Negate z, because OpenAL's coordinates are right-handed: its z axis points backwards.
     const Vector3 position = source.spatial ? source.Transform().Position() : Vector3{};
-    alSource3f(voice, AL_POSITION, position.x, position.y, -position.z);
+    alSource3f(target, AL_POSITION, position.x, position.y, -position.z);
+
     // OpenAL plays a small source at the side in one ear only, which is unpleasant to hear for long. With a
     // radius that grows with the distance, both ears hear the source.
-    constexpr float Width = 0.95f;
-    const float least = source.spatial ? Width * Distance(position, m_ears) : 0;
-    alSourcef(voice, AL_SOURCE_RADIUS, std::max(source.radius, least));
+    constexpr float RadiusPerDistance = 0.95f;
+    const float leastRadius = source.spatial ? RadiusPerDistance * Distance(position, m_ears) : 0;
+    alSourcef(target, AL_SOURCE_RADIUS, std::max(source.radius, leastRadius));
 }
 
 // --- Filters
 
-void Mixer::Add(SoundFilter& filter, const Component& self) {
+void Mixer::Add(SoundFilter& filter, const Component& component) {
     std::lock_guard lock(m_filterMutex);
-    m_filters.push_back({&filter, &self});
+    m_filters.push_back({&filter, &component});
 }
 
 void Mixer::Remove(SoundFilter& filter) {
@@ -358,7 +443,7 @@ void Mixer::Remove(SoundFilter& filter) {
 
 bool Mixer::IsFiltered(const SceneObject& object) const {
     return std::ranges::any_of(m_filters,
-                               [&](const Filter& entry) { return &entry.self->Owner() == &object; });
+                               [&](const Filter& entry) { return &entry.component->Owner() == &object; });
 }
 
 void Mixer::ActivateFilters() {
@@ -367,54 +452,71 @@ void Mixer::ActivateFilters() {
         return;
     }
     std::lock_guard lock(m_filterMutex);
+    // Filters that were added in this frame may be called from now on: their OnEnabled() has run.
     for (Filter& entry : m_filters) entry.ready = true;
+
+    // Let Mix() know whether everything that is heard has to pass through filters.
     const SceneObject* ears = listeners.empty() ? nullptr : &listeners.back()->Owner();
-    m_filteredEars = ears && IsFiltered(*ears) ? ears : nullptr;
+    const bool isFiltered = ears && IsFiltered(*ears);
+    m_filteredEars = isFiltered ? ears : nullptr;
 }
 
+/// Passes the sound of `object` to the filters on this object.
 void Mixer::RunFilters(const SceneObject* object, std::span<float> samples, int channels) {
     std::lock_guard lock(m_filterMutex);
+    // Iterate by index and copy each entry, since a filter may remove itself from the list.
     for (size_t i = 0; i < m_filters.size(); ++i) {
-        const auto [filter, self, ready] = m_filters[i];
-        if (ready && &self->Owner() == object)
-            CatchAndLog(self->Type().Name(), [&] { filter->OnSound(samples, channels); });
+        const auto [filter, component, ready] = m_filters[i];
+        if (ready && &component->Owner() == object)
+            CatchAndLog(component->Type().Name(), [&] { filter->OnSound(samples, channels); });
     }
 }
 
 void Mixer::Update() {
     ReopenLostCard();
-    FreeFadedVoices(CardStalled());
+    // While the sound card is stalled, Mix() isn't called, so no voice would ever fade out.
+    FreeFadedVoices(/*all=*/CardStalled());
+
     std::erase_if(listeners, [](const Ref<AudioListener>& listener) { return !listener; });
     ActivateFilters();
-    if (!listeners.empty()) {
-        const Transform& ears = listeners.back()->Transform();
-        const Vector3 forward = ears.Forward(), up = ears.Up();
-        m_ears = ears.Position();
-        const float orientation[] = {forward.x, forward.y, -forward.z, up.x, up.y, -up.z};
-        alListener3f(AL_POSITION, m_ears.x, m_ears.y, -m_ears.z);
-        alListenerfv(AL_ORIENTATION, orientation);
-    }
+    if (!listeners.empty()) UpdateListener(listeners.back()->Transform());
+
     for (const Ref<AudioSource>& source : m_sources) {
         if (!source || !source->m_voice->source) continue;
         StreamIfNeeded(*source);
         UpdateSource(*source);
     }
-    if (m_card) {
+
+    if (m_card)
         FillStreams();
-        return SaveMixed();
-    }
-    m_owed += static_cast<double>(m_clock.UnscaledFrameTime()) * Rate;
+    else
+        MixWithoutCard();
+    SaveMixed();
+}
+
+void Mixer::UpdateListener(const Transform& ears) {
+    const Vector3 forward = ears.Forward(), up = ears.Up();
+    m_ears = ears.Position();
+
+    // Negate z, because OpenAL's coordinates are right-handed: its z axis points backwards.
+    const float forwardAndUp[] = {forward.x, forward.y, -forward.z, up.x, up.y, -up.z};
+    alListener3f(AL_POSITION, m_ears.x, m_ears.y, -m_ears.z);
+    alListenerfv(AL_ORIENTATION, forwardAndUp);
+}
+
+void Mixer::MixWithoutCard() {
+    m_unmixedFrames += static_cast<double>(m_clock.UnscaledFrameTime()) * Rate;
+
     // Mix the sound of a long frame in pieces, and fill the streams after each piece, because they are read
     // only a little ahead.
-    constexpr int Longest = Rate / 10;
-    m_scratch.resize(static_cast<size_t>(Longest * Channels));
-    while (m_owed >= 1) {
-        const int frames = std::min(static_cast<int>(m_owed), Longest);
-        m_owed -= frames;
+    constexpr int LongestPiece = Rate / 10;
+    m_scratch.resize(static_cast<size_t>(LongestPiece * Channels));
+    while (m_unmixedFrames >= 1) {
+        const int frames = std::min(static_cast<int>(m_unmixedFrames), LongestPiece);
+        m_unmixedFrames -= frames;
         Mix(m_scratch.data(), frames);
         FillStreams();
     }
-    SaveMixed();
 }
 
 }  // namespace engine

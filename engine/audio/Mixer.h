@@ -24,8 +24,11 @@ class Clock;
 /// same clip. While a stream plays, `source` belongs to `stream`, which has buffers of its own.
 struct AudioSource::Voice {
     ALuint source = 0, buffer = 0;
+    /// The clip that was copied into `buffer`, or that `stream` plays. Null for all other streams.
     const AudioClip* clip = nullptr;
+    /// AudioClip::Version() at the time of that copy.
     uint32_t version = 0;
+    /// Position in the clip at which playing starts, in seconds.
     float start = 0;
     std::unique_ptr<StreamVoice> stream;
 };
@@ -53,7 +56,7 @@ public:
     void FadeOut(AudioSource& source);
     void Update();
 
-    void Add(SoundFilter& filter, const Component& self);
+    void Add(SoundFilter& filter, const Component& component);
     void Remove(SoundFilter& filter);
 
     /// Returns whether the sound server seems to hang, because the sound card has stopped fetching samples.
@@ -73,6 +76,10 @@ private:
     /// Mixes the next piece of sound, on the sound card's thread or, without a card, on the main thread.
     void Mix(float* samples, int frames);
     void OpenOutputFile();
+    void FinishOutputFile();
+    /// Mixes the sound of this frame's duration.
+    void MixWithoutCard();
+    void UpdateListener(const Transform& ears);
     /// Takes the sound that was mixed since the last call of SaveMixed(). Adds it to the recording that
     /// BeginRecording() has started, and to the file that Settings::heard names.
     void SaveMixed();
@@ -93,15 +100,17 @@ private:
     void RunFilters(const SceneObject* object, std::span<float> samples, int channels);
 
     const Clock& m_clock;
+    /// OpenAL's device, which mixes into memory. `m_card` plays what it has mixed.
     ALCdevice* m_device = nullptr;
     ALCcontext* m_context = nullptr;
+    /// The sound card; 0 if there is none.
     SDL_AudioDeviceID m_card = 0;
     /// Time at which to look for a missing sound card again, as Clock::RealTime(); 0 if no card is missing.
     double m_nextRetry = 0;
     /// Time at which the sound card last fetched samples, as Clock::RealTime(); 0 until it has fetched some.
     std::atomic<double> m_lastFetch{0};
     /// Time at which the sound card was opened, as Clock::RealTime().
-    double m_opened = 0;
+    double m_openTime = 0;
     LPALCRENDERSAMPLESSOFT m_render = nullptr;
     /// Position of the active listener.
     Vector3 m_ears;
@@ -110,21 +119,21 @@ private:
     std::vector<std::unique_ptr<StreamVoice>> m_streams;
     struct Faded {
         AudioSource::Voice voice;
-        /// The voice has faded out and can be freed when `m_pieces` reaches this number.
-        uint64_t end;
+        /// The voice has faded out and can be freed when `m_mixCount` reaches this number.
+        uint64_t endMixCount;
     };
     /// Voices that FadeOut() has silenced. OpenAL fades them out in the next call of Mix(), and they are
     /// freed after that. Without the fade-out, the user would hear a click.
     std::deque<Faded> m_faded;
     /// Number of calls of Mix() so far.
-    std::atomic<uint64_t> m_pieces{0};
+    std::atomic<uint64_t> m_mixCount{0};
     std::vector<float> m_scratch;
     /// Number of frames that still have to be mixed. Only used without a sound card.
-    double m_owed = 0;
+    double m_unmixedFrames = 0;
 
     struct Filter {
         SoundFilter* filter;
-        const Component* self;
+        const Component* component;
         /// Whether the filter may be called: true from the end of the frame in which it was added.
         bool ready = false;
     };
@@ -135,7 +144,9 @@ private:
     /// The active listener's object if it has a SoundFilter, otherwise null.
     std::atomic<const SceneObject*> m_filteredEars{nullptr};
 
+    /// Whether Mix() adds its sound to `m_mixed`, for a recording or for the file.
     std::atomic<bool> m_saving{false};
+    /// Protects `m_mixed`.
     std::mutex m_mutex;
     /// `m_mixed`: mixed sound that still has to be recorded or written to the file. `m_taken`: sound that
     /// SaveMixed() has taken from `m_mixed` and is recording or writing.

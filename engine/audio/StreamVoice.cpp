@@ -7,8 +7,33 @@
 
 namespace engine {
 
+namespace {
+
+/// Replaces NaN, infinite and absurdly loud samples by 0. A single NaN would silence the mixer for good.
+void RemoveBrokenSamples(std::span<float> samples) {
+    constexpr float Loudest = 100;
+    for (float& sample : samples) {
+        // This is also false for NaN.
+        const bool isValid = std::abs(sample) <= Loudest;
+        if (!isValid) sample = 0;
+    }
+}
+
+/// Mixes interleaved channels into one, and writes it to the beginning of `samples`.
+void MixToMonoInPlace(std::span<float> samples, size_t channels) {
+    const size_t frames = samples.size() / channels;
+    for (size_t i = 0; i < frames; ++i) {
+        float sum = 0;
+        for (size_t c = 0; c < channels; ++c) sum += samples[i * channels + c];
+        samples[i] = sum / static_cast<float>(channels);
+    }
+}
+
+}  // namespace
+
 StreamVoice::StreamVoice(std::shared_ptr<SoundStream> stream, bool mono)
     : m_stream(std::move(stream)),
+      // QueuePiece() has formats for one and two channels only.
       m_mono(mono || m_stream->Channels() > 2),
       m_channels(static_cast<size_t>(m_stream->Channels())),
       m_flushCount(m_stream->FlushCount()),
@@ -22,80 +47,104 @@ StreamVoice::~StreamVoice() {
     alDeleteBuffers(Pieces, m_buffers.data());
 }
 
-ALint StreamVoice::GetSourceValue(ALenum what) const {
-    ALint answer = 0;
-    alGetSourcei(m_source, what, &answer);
-    return answer;
+ALint StreamVoice::GetSourceValue(ALenum property) const {
+    ALint value = 0;
+    alGetSourcei(m_source, property, &value);
+    return value;
 }
 
 bool StreamVoice::FillBuffers() {
-    const bool flushed = m_flushCount != m_stream->FlushCount();
+    // A stream is flushed when the sound that was read ahead isn't wanted any more, for example after a seek.
+    const bool wasFlushed = m_flushCount != m_stream->FlushCount();
     // If the stream was flushed and has ended, it was stopped early. Keep its queued sound, so that the mixer
     // can fade it out.
-    if (flushed && m_stream->Ended()) return false;
-    if (flushed) Flush();
+    if (wasFlushed && m_stream->Ended()) return false;
+    if (wasFlushed) Flush();
+
     UnqueueHeard();
-    const bool holds = m_stream->Paused();
-    while (!holds && m_count < Pieces && ReadPiece()) {
-    }
-    const ALint state = GetSourceValue(AL_SOURCE_STATE);
-    if (holds && state == AL_PLAYING) alSourcePause(m_source);
-    if (!holds && state != AL_PLAYING && m_count > 0) alSourcePlay(m_source);
-    if (!m_mono && m_channels == 2) {
-        constexpr float Degree = std::numbers::pi_v<float> / 180;
-        const float yaw = m_stream->Yaw();
-        const float angles[] = {(yaw + 30) * Degree, (yaw - 30) * Degree};
-        alSourcefv(m_source, AL_STEREO_ANGLES, angles);
-    }
+    const bool isPaused = m_stream->Paused();
+    if (!isPaused) ReadAhead();
+    PauseOrPlay(isPaused);
+
+    const bool isStereo = !m_mono && m_channels == 2;
+    if (isStereo) TurnStereo(m_stream->Yaw());
+
+    ReportProgress();
+    return m_queuedPieces > 0 || !m_stream->Ended();
+}
+
+void StreamVoice::ReadAhead() {
+    bool hasMore = true;
+    while (hasMore && m_queuedPieces < Pieces) hasMore = ReadPiece();
+}
+
+void StreamVoice::PauseOrPlay(bool isPaused) {
+    const bool isPlaying = GetSourceValue(AL_SOURCE_STATE) == AL_PLAYING;
+    if (isPaused && isPlaying) alSourcePause(m_source);
+    // This also restarts a source that has stopped because the stream had no sound for a while.
+    if (!isPaused && !isPlaying && m_queuedPieces > 0) alSourcePlay(m_source);
+}
+
+void StreamVoice::TurnStereo(float yaw) {
+    constexpr float Degree = std::numbers::pi_v<float> / 180;
+    // Without a turn, the left channel is heard from 30 degrees to the left, the right one from the opposite
+    // side.
+    const float leftAndRight[] = {(yaw + 30) * Degree, (yaw - 30) * Degree};
+    alSourcefv(m_source, AL_STEREO_ANGLES, leftAndRight);
+}
+
+void StreamVoice::ReportProgress() {
     const double rate = m_stream->Rate();
-    const double ahead = static_cast<double>(m_queued) - GetSourceValue(AL_SAMPLE_OFFSET);
-    m_heard = (static_cast<double>(m_read) - ahead) / rate;
-    m_stream->OnReadAhead(ahead / rate);
-    return m_count > 0 || !m_stream->Ended();
+    const double framesAhead = static_cast<double>(m_queuedFrames) - GetSourceValue(AL_SAMPLE_OFFSET);
+    m_heardSeconds = (static_cast<double>(m_readFrames) - framesAhead) / rate;
+    m_stream->OnReadAhead(framesAhead / rate);
 }
 
 void StreamVoice::UnqueueHeard() {
-    for (ALint heard = GetSourceValue(AL_BUFFERS_PROCESSED); heard > 0 && m_count > 0; --heard) {
+    const ALint heardPieces = GetSourceValue(AL_BUFFERS_PROCESSED);
+    for (ALint i = 0; i < heardPieces && m_queuedPieces > 0; ++i) {
         ALuint buffer = 0;
         alSourceUnqueueBuffers(m_source, 1, &buffer);
-        m_queued -= m_sizes[m_first];
-        m_first = (m_first + 1) % Pieces;
-        --m_count;
+        m_queuedFrames -= m_pieceFrames[m_firstPiece];
+        m_firstPiece = (m_firstPiece + 1) % Pieces;
+        --m_queuedPieces;
     }
 }
 
 void StreamVoice::Flush() {
     m_flushCount = m_stream->FlushCount();
     alSourceStop(m_source);
+    // Removes all buffers from the source's queue.
     alSourcei(m_source, AL_BUFFER, 0);
-    m_count = m_queued = 0;
+    m_queuedPieces = 0;
+    m_queuedFrames = 0;
 }
 
 bool StreamVoice::ReadPiece() {
     const size_t frames = m_stream->Read(m_samples);
     if (frames == 0) return false;
+
     const std::span<float> piece = std::span(m_samples).first(frames * m_channels);
     if (filter) filter(piece, static_cast<int>(m_channels));
-    // Replace NaN, infinite and absurdly loud samples by 0. A single NaN would silence the mixer for good.
-    constexpr float Loudest = 100;
-    for (float& sample : piece)
-        if (!(std::abs(sample) <= Loudest)) sample = 0;
-    if (m_mono && m_channels > 1) {
-        for (size_t i = 0; i < frames; ++i) {
-            float sum = 0;
-            for (size_t c = 0; c < m_channels; ++c) sum += m_samples[i * m_channels + c];
-            m_samples[i] = sum / static_cast<float>(m_channels);
-        }
-    }
-    const size_t place = (m_first + m_count) % Pieces, channels = m_mono ? 1 : m_channels;
-    alBufferData(m_buffers[place], channels == 1 ? AL_FORMAT_MONO_FLOAT32 : AL_FORMAT_STEREO_FLOAT32,
-                 m_samples.data(), static_cast<ALsizei>(frames * channels * sizeof(float)), m_stream->Rate());
-    alSourceQueueBuffers(m_source, 1, &m_buffers[place]);
-    m_sizes[place] = frames;
-    m_queued += frames;
-    m_read += frames;
-    ++m_count;
+    RemoveBrokenSamples(piece);
+    if (m_mono && m_channels > 1) MixToMonoInPlace(piece, m_channels);
+
+    QueuePiece(frames);
     return true;
+}
+
+void StreamVoice::QueuePiece(size_t frames) {
+    const size_t index = (m_firstPiece + m_queuedPieces) % Pieces;
+    const size_t channels = m_mono ? 1 : m_channels;
+    const ALenum format = channels == 1 ? AL_FORMAT_MONO_FLOAT32 : AL_FORMAT_STEREO_FLOAT32;
+    const auto size = static_cast<ALsizei>(frames * channels * sizeof(float));
+    alBufferData(m_buffers[index], format, m_samples.data(), size, m_stream->Rate());
+    alSourceQueueBuffers(m_source, 1, &m_buffers[index]);
+
+    m_pieceFrames[index] = frames;
+    m_queuedFrames += frames;
+    m_readFrames += frames;
+    ++m_queuedPieces;
 }
 
 }  // namespace engine

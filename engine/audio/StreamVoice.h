@@ -28,32 +28,47 @@ public:
     /// has ended and its sound has been heard or flushed.
     bool FillBuffers();
     /// Returns how many seconds of the stream have been heard.
-    double HeardSeconds() const { return m_heard; }
+    double HeardSeconds() const { return m_heardSeconds; }
 
 private:
     /// `Pieces`: number of pieces of sound that are read ahead. They last for 0.32 seconds, so the sound
     /// continues even if the next frame comes late.
     static constexpr size_t Pieces = 16, PiecesPerSecond = 50;
 
+    /// Frees the buffers that have been heard, for new sound.
     void UnqueueHeard();
+    /// Drops all sound that has been read but not heard yet.
     void Flush();
+    /// Reads sound until all buffers are full or the stream has no more for now.
+    void ReadAhead();
+    /// Reads and queues a single piece. Returns false if the stream has no sound for now.
     bool ReadPiece();
-    ALint GetSourceValue(ALenum what) const;
+    /// Queues the first `frames` frames of `m_samples`.
+    void QueuePiece(size_t frames);
+    /// Pauses or plays the OpenAL source, if it isn't in that state already.
+    void PauseOrPlay(bool isPaused);
+    /// Turns stereo sound around the listener; see SoundStream::Yaw().
+    void TurnStereo(float yaw);
+    /// Calculates how much has been heard, and tells the stream how much is read ahead.
+    void ReportProgress();
+    ALint GetSourceValue(ALenum property) const;
 
     const std::shared_ptr<SoundStream> m_stream;
     const bool m_mono;
     const size_t m_channels;
     ALuint m_source = 0;
     std::array<ALuint, Pieces> m_buffers{};
-    /// Number of frames in each of the `m_buffers`. Both arrays are ring buffers: `m_count` elements are
-    /// queued, beginning at index `m_first`.
-    std::array<size_t, Pieces> m_sizes{};
-    size_t m_first = 0, m_count = 0;
-    /// `m_queued`: number of frames in the queued pieces. `m_read`: number of frames read from the stream.
-    size_t m_queued = 0, m_read = 0;
-    double m_heard = 0;
+    /// Number of frames in each of the `m_buffers`. Both arrays are ring buffers: `m_queuedPieces` elements
+    /// are queued, beginning at index `m_firstPiece`.
+    std::array<size_t, Pieces> m_pieceFrames{};
+    size_t m_firstPiece = 0, m_queuedPieces = 0;
+    /// `m_queuedFrames`: number of frames in the queued pieces. `m_readFrames`: number of frames read from
+    /// the stream.
+    size_t m_queuedFrames = 0, m_readFrames = 0;
+    double m_heardSeconds = 0;
     /// Value of SoundStream::FlushCount() when the queued sound was last dropped.
     uint32_t m_flushCount;
+    /// The piece that is being read.
     std::vector<float> m_samples;
 };
 

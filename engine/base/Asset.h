@@ -49,10 +49,10 @@ public:
     /// Returns the same asset as a handle of the derived class U, or null if the asset isn't a U.
     template <typename U>
     Asset<U> As() const {
-        Asset<U> special;
-        special.m_object = dynamic_cast<U*>(Get());
-        if (special.m_object) special.m_slot = m_slot;
-        return special;
+        Asset<U> derived;
+        derived.m_object = dynamic_cast<U*>(Get());
+        if (derived.m_object) derived.m_slot = m_slot;
+        return derived;
     }
 
     void Destroy() {
@@ -68,6 +68,8 @@ private:
     friend class WeakAsset;
 
     T* m_object = nullptr;
+    /// Owns the asset. All its handles share this slot, so Destroy() empties it for all of them. Null if the
+    /// handle was made without an asset.
     std::shared_ptr<std::shared_ptr<void>> m_slot;
 };
 

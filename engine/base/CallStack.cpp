@@ -26,6 +26,7 @@ std::string CallStack() {
     std::array<void*, 32> addresses;
     const int count = backtrace(addresses.data(), addresses.size());
     std::string text;
+    // Skip the first address, which is in this function.
     for (int i = 1; i < count; ++i) text += "\n  at " + SymbolName(addresses[i]);
     return text;
 }

@@ -19,14 +19,15 @@ namespace engine {
 namespace {
 
 template <auto Free>
-struct Freed {
+struct Deleter {
     template <typename T>
     void operator()(T* object) const {
         Free(object);
     }
 };
+/// A pointer to an object of a C library, which frees the object with the library's function `Free`.
 template <typename T, auto Free>
-using Owned = std::unique_ptr<T, Freed<Free>>;
+using Owned = std::unique_ptr<T, Deleter<Free>>;
 
 using DigestContext = Owned<EVP_MD_CTX, EVP_MD_CTX_free>;
 using CipherContext = Owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
@@ -58,6 +59,7 @@ std::string Digest(Hasher::Kind kind, std::string_view bytes) {
 // --- Digests
 
 Hasher::Hasher(Kind kind) : m_context(nullptr) {
+    // The local pointer frees the context if Check() throws. The destructor of this object wouldn't run then.
     DigestContext context(EVP_MD_CTX_new());
     const EVP_MD* digest = kind == Kind::Md5 ? EVP_md5() : EVP_sha256();
     Check(context && EVP_DigestInit_ex(context.get(), digest, nullptr) == 1, "OpenSSL can't start the hash");
@@ -73,6 +75,7 @@ void Hasher::Add(std::string_view bytes) {
 }
 
 std::string Hasher::Finish() {
+    // Take the context out of the hasher, which can't be used any more.
     const DigestContext context(static_cast<EVP_MD_CTX*>(std::exchange(m_context, nullptr)));
     Check(context != nullptr, "the hasher was used after Finish()");
     std::string digest(EVP_MAX_MD_SIZE, '\0');
@@ -86,11 +89,15 @@ std::string Md5(std::string_view bytes) { return Digest(Hasher::Kind::Md5, bytes
 std::string Sha256(std::string_view bytes) { return Digest(Hasher::Kind::Sha256, bytes); }
 
 std::string HmacSha256(std::string_view key, std::string_view bytes) {
-    std::string code(32, '\0');
-    Check(key.size() <= std::numeric_limits<int>::max() &&
-              HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), Bytes(bytes), bytes.size(),
-                   Bytes(code), nullptr),
-          "OpenSSL can't calculate the HMAC");
+    constexpr const char* Failure = "OpenSSL can't calculate the HMAC";
+    // OpenSSL takes the key's length as an int.
+    Check(key.size() <= std::numeric_limits<int>::max(), Failure);
+
+    constexpr size_t CodeSize = 32;
+    std::string code(CodeSize, '\0');
+    const unsigned char* result = HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), Bytes(bytes),
+                                       bytes.size(), Bytes(code), /*md_len=*/nullptr);
+    Check(result, Failure);
     return code;
 }
 
@@ -116,16 +123,22 @@ std::string ToBase64(std::string_view bytes) {
 
 std::string FromBase64(std::string_view text) {
     std::string packed(text);
-    std::erase_if(packed, [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); });
+    const auto isSpace = [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); };
+    std::erase_if(packed, isSpace);
+
+    // Four characters encode three bytes.
     std::string bytes(packed.size() / 4 * 3, '\0');
     const int size = EVP_DecodeBlock(Bytes(bytes), Bytes(packed), static_cast<int>(packed.size()));
+    const bool isDecoded = size == static_cast<int>(bytes.size()) && packed.size() % 4 == 0;
+
     // EVP_DecodeBlock() accepts '=' anywhere and decodes it as zero bits. So check that '=' occurs only at
     // the end, and remove the zero bytes that come from it.
-    const size_t end = std::min(packed.find('='), packed.size()), fill = packed.size() - end;
-    if (size != static_cast<int>(bytes.size()) || packed.size() % 4 || fill > 2 ||
-        packed.compare(end, fill, "==", fill) != 0)
-        throw CryptoError("the text isn't valid Base64");
-    bytes.resize(bytes.size() - fill);
+    const size_t paddingStart = std::min(packed.find('='), packed.size());
+    const std::string_view padding = std::string_view(packed).substr(paddingStart);
+    const bool isPaddingValid = padding.empty() || padding == "=" || padding == "==";
+
+    if (!isDecoded || !isPaddingValid) throw CryptoError("the text isn't valid Base64");
+    bytes.resize(bytes.size() - padding.size());
     return bytes;
 }
 
@@ -133,87 +146,116 @@ std::string FromBase64(std::string_view text) {
 
 namespace {
 
-std::string RunCipher(const EVP_CIPHER* cipher, bool encrypt, std::string_view bytes, std::string_view key,
-                      std::string_view iv) {
-    constexpr size_t Block = 16;
-    Check(bytes.size() <= std::numeric_limits<int>::max() - Block,
+/// The values are those that EVP_CipherInit_ex() expects.
+enum class Direction { Decrypt = 0, Encrypt = 1 };
+
+std::string RunCipher(const EVP_CIPHER* cipher, Direction direction, std::string_view bytes,
+                      std::string_view key, std::string_view iv) {
+    // Padding makes the result longer by up to one block. AES has the largest blocks.
+    constexpr size_t LargestBlock = 16;
+    Check(bytes.size() <= std::numeric_limits<int>::max() - LargestBlock,
           "there is too much data to encrypt or decrypt at once");
+
     const CipherContext context(EVP_CIPHER_CTX_new());
-    Check(context && EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(iv), encrypt) == 1,
+    Check(context && EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(iv),
+                                       static_cast<int>(direction)) == 1,
           "OpenSSL can't start the cipher");
-    std::string result(bytes.size() + Block, '\0');
-    int size = 0, rest = 0;
+
+    constexpr const char* Failure = "the data is damaged or was encrypted with another key";
+    std::string result(bytes.size() + LargestBlock, '\0');
+    int size = 0;
     Check(EVP_CipherUpdate(context.get(), Bytes(result), &size, Bytes(bytes),
-                           static_cast<int>(bytes.size())) == 1 &&
-              EVP_CipherFinal_ex(context.get(), Bytes(result) + size, &rest) == 1,
-          "the data is damaged or was encrypted with another key");
-    result.resize(size + rest);
+                           static_cast<int>(bytes.size())) == 1,
+          Failure);
+    int lastBlockSize = 0;
+    Check(EVP_CipherFinal_ex(context.get(), Bytes(result) + size, &lastBlockSize) == 1, Failure);
+    result.resize(size + lastBlockSize);
     return result;
 }
 
-std::string RunDesCbc(bool encrypt, std::string_view bytes, std::string_view key, std::string_view iv) {
+std::string RunDesCbc(Direction direction, std::string_view bytes, std::string_view key,
+                      std::string_view iv) {
     Check(key.size() == 8 && iv.size() == 8, "DES needs a key and an initialisation vector of 8 bytes each");
     // OpenSSL no longer loads plain DES by default. Triple DES with three equal keys gives the same result.
     const std::string threeKeys = std::string(key) + std::string(key) + std::string(key);
-    return RunCipher(EVP_des_ede3_cbc(), encrypt, bytes, threeKeys, iv);
+    return RunCipher(EVP_des_ede3_cbc(), direction, bytes, threeKeys, iv);
 }
 
-std::string RunAesEcb(bool encrypt, std::string_view bytes, std::string_view key) {
-    const EVP_CIPHER* cipher = key.size() == 16   ? EVP_aes_128_ecb()
-                               : key.size() == 24 ? EVP_aes_192_ecb()
-                               : key.size() == 32 ? EVP_aes_256_ecb()
-                                                  : nullptr;
+/// Returns null if AES has no keys of this size.
+const EVP_CIPHER* AesEcbCipher(size_t keySize) {
+    switch (keySize) {
+        case 16:
+            return EVP_aes_128_ecb();
+        case 24:
+            return EVP_aes_192_ecb();
+        case 32:
+            return EVP_aes_256_ecb();
+        default:
+            return nullptr;
+    }
+}
+
+std::string RunAesEcb(Direction direction, std::string_view bytes, std::string_view key) {
+    const EVP_CIPHER* cipher = AesEcbCipher(key.size());
     Check(cipher, "AES needs a key of 16, 24 or 32 bytes");
-    return RunCipher(cipher, encrypt, bytes, key, {});
+    return RunCipher(cipher, direction, bytes, key, /*iv=*/{});
 }
 
 }  // namespace
 
 std::string EncryptDesCbc(std::string_view bytes, std::string_view key, std::string_view iv) {
-    return RunDesCbc(true, bytes, key, iv);
+    return RunDesCbc(Direction::Encrypt, bytes, key, iv);
 }
 std::string DecryptDesCbc(std::string_view bytes, std::string_view key, std::string_view iv) {
-    return RunDesCbc(false, bytes, key, iv);
+    return RunDesCbc(Direction::Decrypt, bytes, key, iv);
 }
 std::string EncryptAesEcb(std::string_view bytes, std::string_view key) {
-    return RunAesEcb(true, bytes, key);
+    return RunAesEcb(Direction::Encrypt, bytes, key);
 }
 std::string DecryptAesEcb(std::string_view bytes, std::string_view key) {
-    return RunAesEcb(false, bytes, key);
+    return RunAesEcb(Direction::Decrypt, bytes, key);
 }
 
 // --- RSA
 
 namespace {
 
-RsaKey ReadKey(std::string_view der, int parts) {
+/// Reads an RSA key, or returns null. `selection` is OpenSSL's name for the parts of the key that are needed.
+RsaKey ReadKey(std::string_view der, int selection) {
+    // The decoder sets `key` when it reads the data.
     EVP_PKEY* key = nullptr;
-    const Decoder decoder(
-        OSSL_DECODER_CTX_new_for_pkey(&key, "DER", nullptr, "RSA", parts, nullptr, nullptr));
+    const Decoder decoder(OSSL_DECODER_CTX_new_for_pkey(
+        &key, "DER", /*input_struct=*/nullptr, "RSA", selection, /*libctx=*/nullptr, /*propquery=*/nullptr));
+
     const unsigned char* bytes = Bytes(der);
     size_t size = der.size();
-    if (!decoder || OSSL_DECODER_from_data(decoder.get(), &bytes, &size) != 1) ERR_clear_error();
+    const bool isRead = decoder && OSSL_DECODER_from_data(decoder.get(), &bytes, &size) == 1;
+    // Clear the error, or later calls would report it again.
+    if (!isRead) ERR_clear_error();
     return key ? RsaKey(key, EVP_PKEY_free) : nullptr;
 }
 
 /// Prepares `context` for decryption and switches implicit rejection off. With implicit rejection, newer
 /// OpenSSL versions return random text instead of an error if the bytes weren't encrypted for this key.
 int BeginDecryption(EVP_PKEY_CTX* context) {
-    unsigned invents = 0;
-    const OSSL_PARAM params[] = {OSSL_PARAM_construct_uint("implicit-rejection", &invents),
+    unsigned implicitRejection = 0;
+    const OSSL_PARAM params[] = {OSSL_PARAM_construct_uint("implicit-rejection", &implicitRejection),
                                  OSSL_PARAM_construct_end()};
     return EVP_PKEY_decrypt_init_ex(context, params);
 }
 
+/// Encrypts or decrypts `bytes` with OpenSSL's functions `Init` and `Run`. Throws a CryptoError with the text
+/// `failure` if one of them fails, or if the key is null.
 template <auto Init, auto Run>
 std::string RunRsa(const RsaKey& key, std::string_view bytes, const char* failure) {
     const KeyContext context(key ? EVP_PKEY_CTX_new(key.get(), nullptr) : nullptr);
+    // `size` is the room in `result` first, and then the number of bytes that `Run` has written.
     size_t size = RsaSize(key);
     std::string result(size, '\0');
-    Check(context && Init(context.get()) == 1 &&
-              EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) == 1 &&
-              Run(context.get(), Bytes(result), &size, Bytes(bytes), bytes.size()) == 1,
-          failure);
+    const bool worked = context && Init(context.get()) == 1 &&
+                        EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) == 1 &&
+                        Run(context.get(), Bytes(result), &size, Bytes(bytes), bytes.size()) == 1;
+    Check(worked, failure);
     result.resize(size);
     return result;
 }
@@ -245,17 +287,27 @@ void CheckZipSize(std::string_view bytes) {
         throw CryptoError("there is too much data to compress or decompress at once");
 }
 
+void SetInput(z_stream& stream, std::string_view bytes) {
+    // zlib only reads the input, although its pointer isn't const.
+    stream.next_in = const_cast<Bytef*>(Bytes(bytes));
+    stream.avail_in = static_cast<uInt>(bytes.size());
+}
+
 }  // namespace
 
 std::string GZip(std::string_view bytes) {
     CheckZipSize(bytes);
     z_stream stream{};
-    if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, GZipWindow, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+    constexpr int MemoryLevel = 8;  // zlib's default
+    if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, GZipWindow, MemoryLevel,
+                     Z_DEFAULT_STRATEGY) != Z_OK)
         throw CryptoError("no memory for compression");
-    const Owned<z_stream, deflateEnd> ending(&stream);
+    // Frees zlib's memory at the end of this function.
+    const Owned<z_stream, deflateEnd> cleanup(&stream);
+
+    // The result always fits, so one call compresses everything.
     std::string result(deflateBound(&stream, bytes.size()), '\0');
-    stream.next_in = const_cast<Bytef*>(Bytes(bytes));
-    stream.avail_in = static_cast<uInt>(bytes.size());
+    SetInput(stream, bytes);
     stream.next_out = Bytes(result);
     stream.avail_out = static_cast<uInt>(result.size());
     if (deflate(&stream, Z_FINISH) != Z_STREAM_END) throw CryptoError("compression failed");
@@ -267,30 +319,37 @@ std::string GUnzip(std::string_view bytes, size_t limit) {
     CheckZipSize(bytes);
     z_stream stream{};
     if (inflateInit2(&stream, GZipWindow) != Z_OK) throw CryptoError("no memory for decompression");
-    const Owned<z_stream, inflateEnd> ending(&stream);
-    stream.next_in = const_cast<Bytef*>(Bytes(bytes));
-    stream.avail_in = static_cast<uInt>(bytes.size());
+    // Frees zlib's memory at the end of this function.
+    const Owned<z_stream, inflateEnd> cleanup(&stream);
+
+    SetInput(stream, bytes);
     std::string result;
     std::array<char, 1 << 15> piece;
-    for (int state = Z_OK; state != Z_STREAM_END;) {
+    int state = Z_OK;
+    while (state != Z_STREAM_END) {
         stream.next_out = reinterpret_cast<Bytef*>(piece.data());
         stream.avail_out = piece.size();
         state = inflate(&stream, Z_NO_FLUSH);
         if (state != Z_OK && state != Z_STREAM_END)
             throw CryptoError("the compressed data is damaged or truncated");
+
         const size_t size = piece.size() - stream.avail_out;
         if (size > limit - result.size())
             throw CryptoError("the decompressed data is longer than " + std::to_string(limit) + " bytes");
         result.append(piece.data(), size);
+
         // A gzip file may have several members, one after the other. Go on with the next one.
-        if (state == Z_STREAM_END && stream.avail_in) state = inflateReset(&stream);
+        const bool hasNextMember = state == Z_STREAM_END && stream.avail_in > 0;
+        if (hasNextMember) state = inflateReset(&stream);
     }
     return result;
 }
 
 std::string RandomBytes(size_t count) {
     std::string bytes(count, '\0');
-    Check(count <= std::numeric_limits<int>::max() && RAND_bytes(Bytes(bytes), static_cast<int>(count)) == 1,
+    // RAND_bytes() takes the number as an int.
+    const bool fits = count <= std::numeric_limits<int>::max();
+    Check(fits && RAND_bytes(Bytes(bytes), static_cast<int>(count)) == 1,
           "OpenSSL can't generate random bytes");
     return bytes;
 }

@@ -32,6 +32,7 @@ public:
     std::string Finish();
 
 private:
+    /// OpenSSL's EVP_MD_CTX. Null after Finish().
     void* m_context;
 };
 

@@ -68,14 +68,15 @@ public:
         return call->Invoke(std::forward<Args>(args)...);
     }
     bool operator==(const Delegate& other) const {
-        return m_call == other.m_call || (m_call && other.m_call && m_call->Same(*other.m_call));
+        return m_call == other.m_call || (m_call && other.m_call && m_call->Equals(*other.m_call));
     }
 
 private:
+    /// What the delegate calls. The structs below implement it for methods and functions.
     struct Call {
         virtual ~Call() = default;
         virtual R Invoke(Args... args) = 0;
-        virtual bool Same(const Call&) const { return false; }
+        virtual bool Equals(const Call&) const { return false; }
         virtual bool Expired() const { return false; }
     };
 
@@ -106,13 +107,15 @@ private:
     struct Method final : Call {
         Method(Owner owner, M method) : owner(std::move(owner)), method(method) {}
         R Invoke(Args... args) override {
-            const auto held = LockOwner(owner);
-            return held ? ((*held).*method)(std::forward<Args>(args)...) : R();
+            const auto object = LockOwner(owner);
+            return object ? ((*object).*method)(std::forward<Args>(args)...) : R();
         }
-        bool Same(const Call& other) const override {
-            const auto* same = dynamic_cast<const Method*>(&other);
-            return same && same->method == method && LockOwner(owner) &&
-                   LockOwner(same->owner) == LockOwner(owner);
+        bool Equals(const Call& other) const override {
+            const auto* otherMethod = dynamic_cast<const Method*>(&other);
+            if (!otherMethod || otherMethod->method != method) return false;
+            // The pointers of two destroyed objects are both null. That doesn't make them the same object.
+            const auto object = LockOwner(owner);
+            return object && object == LockOwner(otherMethod->owner);
         }
         bool Expired() const override { return !LockOwner(owner); }
 
@@ -136,8 +139,9 @@ private:
     struct OwnedFunction final : Call {
         OwnedFunction(Owner owner, F f) : owner(std::move(owner)), function(std::move(f)) {}
         R Invoke(Args... args) override {
-            const auto held = LockOwner(owner);
-            return held ? static_cast<R>(function(std::forward<Args>(args)...)) : R();
+            // Keeps an owner that is held by a std::shared_ptr alive during the call.
+            const auto lockedOwner = LockOwner(owner);
+            return lockedOwner ? static_cast<R>(function(std::forward<Args>(args)...)) : R();
         }
         bool Expired() const override { return !LockOwner(owner); }
 

@@ -17,22 +17,25 @@ namespace engine {
 class Subscription {
 public:
     Subscription() = default;
-    explicit Subscription(std::function<void()> end) : m_end(std::move(end)) {}
-    Subscription(Subscription&& other) noexcept : m_end(std::exchange(other.m_end, nullptr)) {}
+    explicit Subscription(std::function<void()> removeHandler) : m_removeHandler(std::move(removeHandler)) {}
+    Subscription(Subscription&& other) noexcept
+        : m_removeHandler(std::exchange(other.m_removeHandler, nullptr)) {}
     Subscription& operator=(Subscription&& other) noexcept {
         if (this == &other) return *this;
         End();
-        m_end = std::exchange(other.m_end, nullptr);
+        m_removeHandler = std::exchange(other.m_removeHandler, nullptr);
         return *this;
     }
     ~Subscription() { End(); }
 
     void End() {
-        if (auto end = std::exchange(m_end, nullptr)) end();
+        // The member is null from here on, so that later calls do nothing.
+        const std::function<void()> removeHandler = std::exchange(m_removeHandler, nullptr);
+        if (removeHandler) removeHandler();
     }
 
 private:
-    std::function<void()> m_end;
+    std::function<void()> m_removeHandler;
 };
 
 /// A list of handlers, called in the order in which they were added. Main thread only; see SharedEvent for
@@ -80,7 +83,8 @@ public:
         *this += handler;
         if (!m_self) m_self = std::make_shared<Event*>(this);
         return Subscription([self = std::weak_ptr<Event*>(m_self), handler = std::move(handler)] {
-            if (const auto event = self.lock()) **event -= handler;
+            const std::shared_ptr<Event*> event = self.lock();
+            if (event) (*event)->Remove(handler);
         });
     }
     void Clear() { m_handlers = nullptr; }
@@ -107,6 +111,7 @@ private:
         if (!m_handlers) return;
         if (std::any_of(m_handlers->begin(), m_handlers->end(), std::mem_fn(&Handler::Expired)))
             DropExpired(ListToModify());
+        // While this pointer shares the list, handlers that change the event get a copy from ListToModify().
         const std::shared_ptr<const List> handlers = m_handlers;
         for (const Handler& handler : *handlers) call(handler);
     }
@@ -121,12 +126,15 @@ private:
         if (!m_handlers) return;
         const auto last = std::find(m_handlers->rbegin(), m_handlers->rend(), handler);
         if (last == m_handlers->rend()) return;
+        // Keep the index instead of the iterator, because ListToModify() may replace the list by a copy.
         const auto index = m_handlers->rend() - last - 1;
         List& list = ListToModify();
         list.erase(list.begin() + index);
     }
 
     mutable std::shared_ptr<List> m_handlers;
+    /// Points to this event. Subscriptions hold weak pointers to it, which become null when the event is
+    /// destroyed. Null until the first Subscribe(). Copies of the event have their own.
     std::shared_ptr<Event*> m_self;
 };
 

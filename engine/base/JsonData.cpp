@@ -26,23 +26,21 @@ struct JsonData::Table {
             }
             return Absent;
         }
-        return slots[SlotOf(key)] - size_t(1);
+        const size_t indexPlusOne = slots[SlotOf(key)];
+        return indexPlusOne == 0 ? Absent : indexPlusOne - 1;
     }
     JsonData& FindOrAdd(std::string_view key) {
         const size_t found = Find(key);
         if (found != Absent) return members[found].second;
+
         if (members.empty()) members.reserve(4);
         JsonData& added = members.emplace_back(std::string(key), JsonData()).second;
-        if (members.size() > Few) {
-            if (members.size() * 2 > slots.size())
-                MakeIndex();
-            else
-                slots[SlotOf(key)] = static_cast<uint32_t>(members.size());
-        }
+        if (members.size() > Few) AddLastToIndex();
         return added;
     }
     void Remove(size_t position) {
         members.erase(members.begin() + static_cast<ptrdiff_t>(position));
+        // The members after it have moved, so the index is out of date.
         slots.clear();
         if (members.size() > Few) MakeIndex();
     }
@@ -50,10 +48,20 @@ struct JsonData::Table {
 private:
     /// Returns the slot of `key`, or the free slot for it if it's absent.
     size_t SlotOf(std::string_view key) const {
+        // The number of slots is a power of two, so the mask wraps positions around at the end of the table.
         const size_t mask = slots.size() - 1;
         size_t slot = std::hash<std::string_view>()(key) & mask;
+        // If another key has this slot, try the next one.
         while (slots[slot] && members[slots[slot] - 1].first != key) slot = (slot + 1) & mask;
         return slot;
+    }
+    /// Enters the last member into the hash table, which is made or enlarged if needed.
+    void AddLastToIndex() {
+        const bool isTableTooSmall = members.size() * 2 > slots.size();
+        if (isTableTooSmall)
+            MakeIndex();
+        else
+            slots[SlotOf(members.back().first)] = static_cast<uint32_t>(members.size());
     }
     void MakeIndex() {
         slots.assign(std::bit_ceil(members.size() * 4), 0);
@@ -73,9 +81,15 @@ namespace {
 /// Returns the value rounded toward zero, or std::nullopt if it doesn't fit in T.
 template <typename T>
 std::optional<T> Truncated(double value) {
-    constexpr double End = -static_cast<double>(std::numeric_limits<T>::min());
-    if (value > -End - 1 && value < End) return static_cast<T>(value);
-    return value == -End ? std::optional<T>(std::numeric_limits<T>::min()) : std::nullopt;
+    // A double holds T's lowest number exactly, but not always its highest. So the upper limit is the number
+    // after the highest, which is the lowest without its sign.
+    constexpr double Lowest = static_cast<double>(std::numeric_limits<T>::min());
+    constexpr double End = -Lowest;
+    // Numbers less than 1 below `Lowest` are rounded up to it. For int64_t, `Lowest - 1` is the same double
+    // as `Lowest`, so `Lowest` needs its own comparison.
+    const bool fits = value < End && (value > Lowest - 1 || value == Lowest);
+    if (!fits) return std::nullopt;
+    return static_cast<T>(value);
 }
 
 }  // namespace
@@ -83,12 +97,12 @@ std::optional<T> Truncated(double value) {
 // --- Making and freeing
 
 JsonData::JsonData(double value) : m_kind(Kind::Double) { m_value.number = value; }
-JsonData::JsonData(float value) : m_kind(Kind::Double), m_single(true) { m_value.number = value; }
+JsonData::JsonData(float value) : m_kind(Kind::Double), m_isFloat(true) { m_value.number = value; }
 JsonData::JsonData(std::string value) : m_kind(Kind::String) {
     m_value.text = new std::string(std::move(value));
 }
 
-JsonData::JsonData(const JsonData& other) : m_unsigned(other.m_unsigned), m_single(other.m_single) {
+JsonData::JsonData(const JsonData& other) : m_exceedsInt64(other.m_exceedsInt64), m_isFloat(other.m_isFloat) {
     switch (other.m_kind) {
         case Kind::Object:
             m_value.members = new Table(*other.m_value.members);
@@ -111,15 +125,19 @@ void JsonData::SetBool(bool value) {
 }
 
 void JsonData::SetSigned(int64_t value) {
-    m_kind = value == static_cast<int32_t>(value) ? Kind::Int : Kind::Long;
+    const bool fitsInInt = value == static_cast<int32_t>(value);
+    m_kind = fitsInInt ? Kind::Int : Kind::Long;
     m_value.integer = value;
 }
 
 void JsonData::SetUnsigned(uint64_t value) {
     SetSigned(static_cast<int64_t>(value));
-    if (value <= static_cast<uint64_t>(std::numeric_limits<int64_t>::max())) return;
+    const bool fitsInInt64 = value <= static_cast<uint64_t>(std::numeric_limits<int64_t>::max());
+    if (fitsInInt64) return;
+
+    // SetSigned() stored the right bits, but took them for a negative number, which may even fit in an Int.
     m_kind = Kind::Long;
-    m_unsigned = true;
+    m_exceedsInt64 = true;
 }
 
 JsonData JsonData::Object() {
@@ -139,31 +157,36 @@ JsonData JsonData::Array() {
 void JsonData::Free() {
     // Limit the recursion depth: a deeply nested tree would overflow the stack. The call below moves the
     // objects and arrays beyond the limit to `tooDeep`, and the loop frees them one by one.
+    constexpr int TopLevel = 0;
     List tooDeep;
-    Free(tooDeep, 0);
+    Free(tooDeep, TopLevel);
     while (!tooDeep.empty()) {
         JsonData next = std::move(tooDeep.back());
         tooDeep.pop_back();
-        next.Free(tooDeep, 0);
+        next.Free(tooDeep, TopLevel);
     }
 }
 
 void JsonData::Free(List& tooDeep, int level) {
-    constexpr int Deep = 100;
-    const auto freeInner = [&](JsonData& child) {
+    constexpr int DeepestLevel = 100;
+    const auto freeChild = [&](JsonData& child) {
+        // The destructors of other kinds don't recurse, so `delete` below may run them.
         if (!child.IsObject() && !child.IsArray()) return;
-        if (level < Deep)
+        if (level < DeepestLevel)
             child.Free(tooDeep, level + 1);
         else
             tooDeep.push_back(std::move(child));
     };
-    switch (std::exchange(m_kind, Kind::None)) {
+
+    // With the kind None, this node's destructor has nothing left to free.
+    const Kind kind = std::exchange(m_kind, Kind::None);
+    switch (kind) {
         case Kind::Object:
-            for (Member& member : m_value.members->members) freeInner(member.second);
+            for (Member& member : m_value.members->members) freeChild(member.second);
             delete m_value.members;
             break;
         case Kind::Array:
-            for (JsonData& element : *m_value.elements) freeInner(element);
+            for (JsonData& element : *m_value.elements) freeChild(element);
             delete m_value.elements;
             break;
         case Kind::String:
@@ -205,6 +228,7 @@ JsonData& JsonData::operator[](size_t index) { return const_cast<JsonData&>(At(i
 JsonData& JsonData::Add(JsonData element) {
     if (IsNone()) *this = Array();
     if (!IsArray()) ThrowWrongKind("an array", m_kind);
+    // Skip the vector's first steps of growth, from one element to two and four.
     if (m_value.elements->empty()) m_value.elements->reserve(4);
     return m_value.elements->emplace_back(std::move(element));
 }
@@ -232,8 +256,8 @@ bool JsonData::operator==(const JsonData& other) const {
             return m_value.number == other.m_value.number;
         case Kind::Boolean:
             return m_value.boolean == other.m_value.boolean;
-        default:
-            return m_value.integer == other.m_value.integer && m_unsigned == other.m_unsigned;
+        default:  // Int and Long
+            return m_value.integer == other.m_value.integer && m_exceedsInt64 == other.m_exceedsInt64;
     }
 }
 
@@ -252,12 +276,12 @@ int32_t JsonData::AsInt() const {
 
 int64_t JsonData::AsLong() const {
     if (m_kind != Kind::Int && m_kind != Kind::Long) ThrowWrongKind("a whole number", m_kind);
-    if (m_unsigned) throw JsonError("the number is out of range");
+    if (m_exceedsInt64) throw JsonError("the number is out of range");
     return m_value.integer;
 }
 
 uint64_t JsonData::AsUnsigned() const {
-    if (m_unsigned) return static_cast<uint64_t>(m_value.integer);
+    if (m_exceedsInt64) return static_cast<uint64_t>(m_value.integer);
     const int64_t value = AsLong();
     if (value < 0) throw JsonError("the number is negative");
     return static_cast<uint64_t>(value);
@@ -266,7 +290,7 @@ uint64_t JsonData::AsUnsigned() const {
 double JsonData::AsDouble() const {
     if (!IsNumber()) ThrowWrongKind("a number", m_kind);
     if (m_kind == Kind::Double) return m_value.number;
-    return m_unsigned ? static_cast<double>(AsUnsigned()) : static_cast<double>(m_value.integer);
+    return m_exceedsInt64 ? static_cast<double>(AsUnsigned()) : static_cast<double>(m_value.integer);
 }
 
 const std::string& JsonData::AsText() const {
@@ -308,9 +332,12 @@ const JsonData* JsonData::GetValue(std::string_view key) const {
 bool JsonData::TryGetValue(std::string_view key, const JsonData*& result) const {
     const Table* table = ObjectOrNone();
     const size_t position = table ? table->Find(key) : Table::Absent;
-    result = position == Table::Absent ? nullptr : &table->members[position].second;
-    if (!result) return false;
-    if (result->IsNone()) result = nullptr;
+    if (position == Table::Absent) {
+        result = nullptr;
+        return false;
+    }
+    const JsonData& value = table->members[position].second;
+    result = value.IsNone() ? nullptr : &value;
     return true;
 }
 
@@ -341,12 +368,14 @@ std::string JsonData::GetValue(std::string_view key, const char* fallback) const
 int32_t JsonData::ToInt() const {
     if (m_kind == Kind::Int) return static_cast<int32_t>(m_value.integer);
     if (m_kind == Kind::Double) return Truncated<int32_t>(m_value.number).value_or(0);
+    // For other kinds, take the number from their text: 0 if it isn't a whole number, or is too large.
     return ParseInteger<int32_t>(ToString()).value_or(0);
 }
 
 int64_t JsonData::ToLong() const {
-    if (m_kind == Kind::Int || (m_kind == Kind::Long && !m_unsigned)) return m_value.integer;
+    if (m_kind == Kind::Int || (m_kind == Kind::Long && !m_exceedsInt64)) return m_value.integer;
     if (m_kind == Kind::Double) return Truncated<int64_t>(m_value.number).value_or(0);
+    // For other kinds, take the number from their text: 0 if it isn't a whole number, or is too large.
     return ParseInteger<int64_t>(ToString()).value_or(0);
 }
 
@@ -355,7 +384,8 @@ float JsonData::ToFloat() const {
 }
 
 bool JsonData::ToBool() const {
-    return m_kind == Kind::Boolean ? m_value.boolean : m_kind == Kind::Int && m_value.integer == 1;
+    if (m_kind == Kind::Boolean) return m_value.boolean;
+    return m_kind == Kind::Int && m_value.integer == 1;
 }
 
 std::string JsonData::ToString() const {
@@ -368,9 +398,9 @@ std::string JsonData::ToString() const {
             return *m_value.text;
         case Kind::Int:
         case Kind::Long:
-            return m_unsigned ? ToText(AsUnsigned()) : ToText(m_value.integer);
+            return m_exceedsInt64 ? ToText(AsUnsigned()) : ToText(m_value.integer);
         case Kind::Double:
-            return m_single ? ToText(static_cast<float>(m_value.number)) : ToText(m_value.number);
+            return m_isFloat ? ToText(static_cast<float>(m_value.number)) : ToText(m_value.number);
         case Kind::Boolean:
             return ToText(m_value.boolean);
         default:

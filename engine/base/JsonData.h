@@ -59,14 +59,15 @@ public:
     JsonData(const JsonData& other);
     JsonData(JsonData&& other) noexcept
         : m_kind(std::exchange(other.m_kind, Kind::None)),
-          m_unsigned(other.m_unsigned),
-          m_single(other.m_single),
+          m_exceedsInt64(other.m_exceedsInt64),
+          m_isFloat(other.m_isFloat),
           m_value(other.m_value) {}
     JsonData& operator=(JsonData other) noexcept {
         Swap(other);
         return *this;
     }
     ~JsonData() {
+        // Objects, arrays and strings have memory to free.
         if (m_kind >= Kind::Object && m_kind <= Kind::String) Free();
     }
 
@@ -179,8 +180,8 @@ private:
     void SetUnsigned(uint64_t value);
     void Swap(JsonData& other) noexcept {
         std::swap(m_kind, other.m_kind);
-        std::swap(m_unsigned, other.m_unsigned);
-        std::swap(m_single, other.m_single);
+        std::swap(m_exceedsInt64, other.m_exceedsInt64);
+        std::swap(m_isFloat, other.m_isFloat);
         std::swap(m_value, other.m_value);
     }
     void Free();
@@ -194,8 +195,10 @@ private:
     const Table* ObjectOrNone() const;
 
     Kind m_kind = Kind::None;
-    /// `m_unsigned`: the value is a Long too large for int64_t. `m_single`: it's a Double made from a float.
-    bool m_unsigned = false, m_single = false;
+    /// The value is a Long too large for int64_t. `m_value.integer` holds the bits of a uint64_t.
+    bool m_exceedsInt64 = false;
+    /// The value is a Double made from a float.
+    bool m_isFloat = false;
     Value m_value{};
 };
 

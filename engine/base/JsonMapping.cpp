@@ -25,26 +25,29 @@ namespace detail {
 namespace {
 
 const JsonData* FindMember(const JsonData& object, std::string_view name, KeyCase keys) {
-    const JsonData* found = object.GetValue(name);
-    if (found || keys == KeyCase::Exact) return found;
+    const JsonData* exactMatch = object.GetValue(name);
+    if (exactMatch || keys == KeyCase::Exact) return exactMatch;
+
     for (const auto& [key, child] : object.Members()) {
         if (EqualsIgnoringCase(key, name) && !child.IsNone()) return &child;
     }
     return nullptr;
 }
 
-template <typename Place>
-void ReadWithErrorPath(const JsonData& json, Place place, const ValueType& type, void* value,
+/// Reads a member or element for ReadPart(). `key` is the member's name or the element's position.
+template <typename Key>
+void ReadWithErrorPath(const JsonData& json, Key key, const ValueType& type, void* value,
                        const JsonReadOptions& options) {
     if (json.IsNone()) return;
     try {
         type.Read(json, value, options);
     } catch (const std::exception& error) {
-        // Put `place` in front of the error's text. If the text already begins with a path, put a dot between
+        // Put `key` in front of the error's text. If the text already begins with a path, put a dot between
         // them, as in "space.owner.name: expected a string, found a number".
         const std::string_view text = error.what();
-        const bool path = text.substr(0, text.find(' ')).ends_with(':');
-        throw JsonError(Format(path ? "{0}.{1}" : "{0}: {1}", place, text));
+        const std::string_view firstWord = text.substr(0, text.find(' '));
+        const bool beginsWithPath = firstWord.ends_with(':');
+        throw JsonError(Format(beginsWithPath ? "{0}.{1}" : "{0}: {1}", key, text));
     }
 }
 
@@ -70,8 +73,11 @@ void ReadMembers(const JsonData& json, void* record, std::span<const DescribedMe
 
 JsonData WriteMembers(const void* record, std::span<const DescribedMember> members) {
     JsonData object = JsonData::Object();
-    for (const DescribedMember& member : members)
-        object[member.name] = member.type->Write(member.addressIn(const_cast<void*>(record)));
+    for (const DescribedMember& member : members) {
+        // addressIn() takes no const record, because ReadMembers() needs it, too. Write() changes nothing.
+        const void* value = member.addressIn(const_cast<void*>(record));
+        object[member.name] = member.type->Write(value);
+    }
     return object;
 }
 
@@ -89,8 +95,12 @@ uint64_t ReadUnsigned(const JsonData& json, uint64_t highest) {
 
 void ReadFloats(const JsonData& json, float* values, size_t count) {
     static constexpr std::string_view Names[] = {"x", "y", "z", "w"};
-    if (!json.IsObject() && json.Count() != count) throw JsonError(Format("expected {0} numbers", count));
-    for (size_t i = 0; i < count; ++i) ReadJson(json.IsObject() ? json.At(Names[i]) : json.At(i), values[i]);
+    const bool hasNames = json.IsObject();
+    if (!hasNames && json.Count() != count) throw JsonError(Format("expected {0} numbers", count));
+    for (size_t i = 0; i < count; ++i) {
+        const JsonData& number = hasNames ? json.At(Names[i]) : json.At(i);
+        ReadJson(number, values[i]);
+    }
 }
 
 JsonData WriteFloats(const float* values, size_t count) {

@@ -13,7 +13,7 @@ namespace engine {
 
 namespace {
 
-constexpr size_t DeepestLevel = 256;
+constexpr size_t MaxOpenContainers = 256;
 
 /// Builds the tree of nodes while the JSON library parses the text. The library calls the public functions,
 /// and so determines their names.
@@ -27,12 +27,13 @@ public:
     bool number_unsigned(uint64_t value) { return AddLeaf(value); }
     bool number_float(double value, const std::string&) { return AddLeaf(value); }
     bool string(const std::string& value) { return AddLeaf(value); }
-    bool binary(const std::vector<uint8_t>&) { return false; }
+    bool binary(const std::vector<uint8_t>&) { return false; }  // never occurs in text
 
     bool start_object(size_t) { return Open(JsonData::Object()); }
     bool start_array(size_t) { return Open(JsonData::Array()); }
     bool key(const std::string& key) {
-        m_next = &(*m_open.back())[std::string_view(key)];
+        JsonData& object = *m_open.back();
+        m_next = &object[std::string_view(key)];
         return true;
     }
     bool end_object() { return Close(); }
@@ -47,7 +48,11 @@ private:
     JsonData& AddNode(JsonData value) {
         // If `m_next` is null, the innermost open container is an array. Append to it.
         if (!m_next) return m_open.back()->Add(std::move(value));
-        return *std::exchange(m_next, nullptr) = std::move(value);
+
+        JsonData& node = *m_next;
+        m_next = nullptr;
+        node = std::move(value);
+        return node;
     }
     bool AddLeaf(JsonData value) {
         AddNode(std::move(value));
@@ -56,7 +61,7 @@ private:
     /// Adds an object or array and makes it the innermost open one. Its address in `m_open` stays valid until
     /// Close(), because its parent gets no other children before that.
     bool Open(JsonData container) {
-        if (m_open.size() == DeepestLevel) throw JsonError("the JSON text nests too deeply");
+        if (m_open.size() == MaxOpenContainers) throw JsonError("the JSON text nests too deeply");
         m_open.push_back(&AddNode(std::move(container)));
         return true;
     }
@@ -69,40 +74,58 @@ private:
     [[noreturn]] void Fail(const char* reason, size_t position) const {
         const std::string_view before = m_text.substr(0, position);
         const size_t line = std::count(before.begin(), before.end(), '\n') + 1;
-        const size_t column = before.size() - (before.rfind('\n') + 1);
+        // In the first line, rfind() returns npos, and npos + 1 is 0.
+        const size_t lineStart = before.rfind('\n') + 1;
+        const size_t column = before.size() - lineStart;
         throw JsonError(Format("line {0}, column {1}: {2}", line, column, reason));
     }
 
     std::string_view m_text;
+    /// The objects and arrays that aren't closed yet, the innermost last.
     std::vector<JsonData*> m_open;
+    /// The node that gets the next value: the root, or the member whose key was just read. Null in an array.
     JsonData* m_next;
 };
 
 constexpr bool NeedsEscape(unsigned char c) { return c < 0x20 || c == '"' || c == '\\'; }
 
+/// Returns the number whose eight bytes all have this value.
+constexpr uint64_t EightBytesOf(uint64_t value) { return value * 0x0101010101010101; }
+
+/// Returns 0 if none of the eight bytes is below `limit`, which is at most 0x80.
+constexpr uint64_t AnyByteBelow(uint64_t eightBytes, uint64_t limit) {
+    // Subtracting the limit sets the top bit of each byte below it. Bytes whose top bit was already set don't
+    // count.
+    return (eightBytes - EightBytesOf(limit)) & ~eightBytes & EightBytesOf(0x80);
+}
+
 /// Returns the index of the next character that needs an escape, or the text's length. Checks eight
 /// characters at a time.
 size_t NextEscape(std::string_view text, size_t at) {
-    constexpr uint64_t Ones = 0x0101010101010101, Tops = Ones * 0x80;
-    const auto anyBelow = [](uint64_t eight, uint64_t limit) {
-        return (eight - Ones * limit) & ~eight & Tops;
-    };
     for (; at + 8 <= text.size(); at += 8) {
-        uint64_t eight;
-        std::memcpy(&eight, text.data() + at, 8);
-        if (anyBelow(eight, 0x20) | anyBelow(eight ^ Ones * '"', 1) | anyBelow(eight ^ Ones * '\\', 1)) break;
+        uint64_t eightBytes;
+        std::memcpy(&eightBytes, text.data() + at, 8);
+
+        // XOR turns the bytes that equal the wanted character into 0, the only number below 1.
+        const uint64_t control = AnyByteBelow(eightBytes, 0x20);
+        const uint64_t quote = AnyByteBelow(eightBytes ^ EightBytesOf('"'), 1);
+        const uint64_t backslash = AnyByteBelow(eightBytes ^ EightBytesOf('\\'), 1);
+        if (control | quote | backslash) break;
     }
+    // Find the character among these eight, or in the shorter rest of the text.
     while (at < text.size() && !NeedsEscape(text[at])) ++at;
     return at;
 }
 
 void WriteEscape(std::string& out, char c) {
-    static constexpr std::string_view Named = "\"\\\b\f\n\r\t", Letters = "\"\\bfnrt";
-    const size_t name = Named.find(c);
+    // These characters have short escapes: a backslash and the sign at the same position in `ShortEscapes`.
+    static constexpr std::string_view Characters = "\"\\\b\f\n\r\t", ShortEscapes = "\"\\bfnrt";
+    const size_t position = Characters.find(c);
     out += '\\';
-    if (name != Named.npos) {
-        out += Letters[name];
+    if (position != Characters.npos) {
+        out += ShortEscapes[position];
     } else {
+        // The others are control characters below 0x20. Write their four hexadecimal digits.
         out += "u00";
         out += c < 0x10 ? '0' : '1';
         out += "0123456789abcdef"[c & 15];
@@ -110,8 +133,13 @@ void WriteEscape(std::string& out, char c) {
 }
 
 void WriteQuoted(std::string& out, std::string_view text) {
-    if (!IsValidUtf8(text)) return WriteQuoted(out, RepairUtf8(text));
+    if (!IsValidUtf8(text)) {
+        WriteQuoted(out, RepairUtf8(text));
+        return;
+    }
+
     out += '"';
+    // Copy the characters between two escapes at once. `written` is the index after the last escape.
     size_t written = 0;
     for (size_t i = NextEscape(text, 0); i < text.size(); i = NextEscape(text, written)) {
         out.append(text, written, i - written);
@@ -137,52 +165,91 @@ void WriteDouble(std::string& out, T value) {
     char buffer[NumberSize];
     const std::string_view text(buffer, WriteNumber(buffer, value) - buffer);
     out += text;
-    if (text.find_first_of(".E") == text.npos) out += ".0";
+    // Without a decimal point or an exponent, readers would take the number for an integer.
+    const bool looksLikeInteger = text.find_first_of(".E") == text.npos;
+    if (looksLikeInteger) out += ".0";
 }
 
 /// Estimates the length of a tree's JSON text, so that Write() can reserve memory for it. Without that,
 /// growing a long string would take as long as writing it.
 size_t EstimateLength(const JsonData& data) {
-    constexpr size_t Word = 5, Whole = 11, Number = 20, Around = 4;
-    size_t room = 2;
+    constexpr size_t Brackets = 2, Comma = 1;
+    constexpr size_t QuotesAndSeparators = 4;  // around a key: two quotes, a colon and a comma
+    constexpr size_t LongestInt = 11, UsualNumber = 20;
+    constexpr size_t LongestWord = 5;  // "false"
+
+    size_t length = Brackets;
     switch (data.GetKind()) {
         case JsonData::Kind::String:
-            return data.AsText().size() + Around;
+            return data.AsText().size() + QuotesAndSeparators;
         case JsonData::Kind::Object:
             for (const auto& [key, child] : data.Members())
-                room += key.size() + Around + EstimateLength(child);
-            return room;
+                length += key.size() + QuotesAndSeparators + EstimateLength(child);
+            return length;
         case JsonData::Kind::Array:
-            for (const JsonData& element : data.Elements()) room += 1 + EstimateLength(element);
-            return room;
+            for (const JsonData& element : data.Elements()) length += Comma + EstimateLength(element);
+            return length;
         case JsonData::Kind::Int:
-            return Whole;
+            return LongestInt;
         case JsonData::Kind::Long:
         case JsonData::Kind::Double:
-            return Number;
+            return UsualNumber;
         default:
-            return Word;
+            return LongestWord;
     }
 }
+
+void WriteArray(std::string& out, const std::vector<JsonData>& elements) {
+    out += '[';
+    for (const JsonData& element : elements) {
+        const bool isFirst = &element == elements.data();
+        if (!isFirst) out += ',';
+        element.WriteTo(out);
+    }
+    out += ']';
+}
+
+void WriteObject(std::string& out, const std::vector<JsonData::Member>& members) {
+    out += '{';
+    for (const JsonData::Member& member : members) {
+        const bool isFirst = &member == members.data();
+        if (!isFirst) out += ',';
+        WriteQuoted(out, member.first);
+        out += ':';
+        member.second.WriteTo(out);
+    }
+    out += '}';
+}
+
+constexpr size_t UnitEscapeLength = 6;  // "\uD83D"
 
 /// Returns the UTF-16 unit of an escape such as "\uD83D" at the index `at`, or 0 if there is none.
 unsigned EscapedUnit(std::string_view text, size_t at) {
     unsigned unit = 0;
-    if (at + 6 <= text.size() && text.substr(at, 2) == "\\u")
-        std::from_chars(text.data() + at + 2, text.data() + at + 6, unit, 16);
+    if (at + UnitEscapeLength <= text.size() && text.substr(at, 2) == "\\u")
+        std::from_chars(text.data() + at + 2, text.data() + at + UnitEscapeLength, unit, 16);
     return unit;
 }
+
+// UTF-16 encodes characters beyond U+FFFF as a pair of surrogates, a high one and then a low one.
+constexpr bool IsHighSurrogate(unsigned unit) { return unit >= 0xD800 && unit < 0xDC00; }
+constexpr bool IsLowSurrogate(unsigned unit) { return unit >= 0xDC00 && unit < 0xE000; }
 
 /// Replaces escaped surrogates that aren't part of a pair by U+FFFD. Some senders produce them by cutting
 /// UTF-16 text inside a character. The text keeps its length, so the positions in error messages stay right.
 std::string ReplaceLoneSurrogates(std::string text) {
-    const auto isFirst = [](unsigned unit) { return unit >> 10 == 0xD800 >> 10; };
-    const auto isSecond = [](unsigned unit) { return unit >> 10 == 0xDC00 >> 10; };
     for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
         const unsigned unit = EscapedUnit(text, at);
-        const bool whole = isFirst(unit) && isSecond(EscapedUnit(text, at + 6));
-        if (!whole && (isFirst(unit) || isSecond(unit))) text.replace(at + 2, 4, "FFFD");
-        at += whole ? 12 : 2;
+        const bool isPair = IsHighSurrogate(unit) && IsLowSurrogate(EscapedUnit(text, at + UnitEscapeLength));
+        if (isPair) {
+            at += 2 * UnitEscapeLength;
+            continue;
+        }
+
+        const bool isLoneSurrogate = IsHighSurrogate(unit) || IsLowSurrogate(unit);
+        if (isLoneSurrogate) text.replace(at + 2, 4, "FFFD");
+        // Skip the backslash and the character after it, which may be a backslash, too.
+        at += 2;
     }
     return text;
 }
@@ -200,9 +267,11 @@ JsonData JsonData::Parse(std::string_view text) {
     try {
         return ReadTree(text);
     } catch (const JsonError&) {
-        const std::string whole = ReplaceLoneSurrogates(std::string(text));
-        if (whole == text) throw;
-        return ReadTree(whole);
+        // Lone surrogates may be all that's wrong. Try again without them.
+        const std::string repaired = ReplaceLoneSurrogates(std::string(text));
+        const bool hadLoneSurrogates = repaired != text;
+        if (!hadLoneSurrogates) throw;
+        return ReadTree(repaired);
     }
 }
 
@@ -226,37 +295,23 @@ void JsonData::WriteTo(std::string& out) const {
             break;
         case Kind::Int:
         case Kind::Long:
-            if (m_unsigned)
+            if (m_exceedsInt64)
                 WriteInteger(out, AsUnsigned());
             else
                 WriteInteger(out, m_value.integer);
             break;
         case Kind::Double:
-            if (m_single)
+            if (m_isFloat)
                 WriteDouble(out, static_cast<float>(m_value.number));
             else
                 WriteDouble(out, m_value.number);
             break;
-        case Kind::Array: {
-            char before = '[';
-            for (const JsonData& element : Elements()) {
-                out += std::exchange(before, ',');
-                element.WriteTo(out);
-            }
-            out += before == '[' ? "[]" : "]";
+        case Kind::Array:
+            WriteArray(out, Elements());
             break;
-        }
-        case Kind::Object: {
-            char before = '{';
-            for (const auto& [key, child] : Members()) {
-                out += std::exchange(before, ',');
-                WriteQuoted(out, key);
-                out += ':';
-                child.WriteTo(out);
-            }
-            out += before == '{' ? "{}" : "}";
+        case Kind::Object:
+            WriteObject(out, Members());
             break;
-        }
     }
 }
 

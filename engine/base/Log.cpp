@@ -47,7 +47,10 @@ bool Logger::Enabled() const { return m_enabled || Settings::Get().log == "alway
 
 bool Logger::Passes(Severity severity) const {
     const Severity filter = m_filter;
-    if (severity != Severity::Exception && (filter == Severity::Exception || severity > filter)) return false;
+    const bool isException = severity == Severity::Exception;
+    // Smaller numbers are more urgent. The filter Exception has the largest, but only lets exceptions pass.
+    const bool isUrgentEnough = filter != Severity::Exception && severity <= filter;
+    if (!isException && !isUrgentEnough) return false;
     return Enabled();
 }
 

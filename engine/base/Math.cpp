@@ -8,7 +8,9 @@ namespace engine {
 float Angle(Vector3 a, Vector3 b) {
     const float lengths = std::sqrt(a.SquaredLength() * b.SquaredLength());
     if (lengths < 1e-15f) return 0;
-    return std::acos(std::clamp(Dot(a, b) / lengths, -1.0f, 1.0f)) * RadiansToDegrees;
+    // Rounding errors can take the cosine out of the range that std::acos() accepts.
+    const float cosine = std::clamp(Dot(a, b) / lengths, -1.0f, 1.0f);
+    return std::acos(cosine) * RadiansToDegrees;
 }
 
 Vector3 ProjectOnPlane(Vector3 v, Vector3 normal) {
@@ -25,29 +27,35 @@ Quaternion Quaternion::Euler(Vector3 degrees) {
 }
 
 Quaternion Quaternion::AngleAxis(float degrees, Vector3 axis) {
+    const Vector3 direction = axis.Normalised();
+    const bool hasDirection = direction.SquaredLength() != 0;
+    if (!hasDirection) return {};
+
     const float half = degrees * DegreesToRadians * 0.5f;
-    const Vector3 v = axis.Normalised() * std::sin(half);
-    return axis.Normalised().SquaredLength() == 0 ? Quaternion{} : Quaternion{v.x, v.y, v.z, std::cos(half)};
+    const Vector3 v = direction * std::sin(half);
+    return {v.x, v.y, v.z, std::cos(half)};
 }
 
 namespace {
 
 /// Returns the rotation whose matrix has these columns: three perpendicular axes of length 1.
 Quaternion FromAxes(Vector3 right, Vector3 up, Vector3 forward) {
+    // Each branch computes one component of the quaternion, times 4, and divides by it to get the others. So
+    // choose one that isn't close to 0.
     const float trace = right.x + up.y + forward.z;
     Quaternion q;
     if (trace > 0) {
-        const float s = std::sqrt(trace + 1) * 2;
-        q = {(up.z - forward.y) / s, (forward.x - right.z) / s, (right.y - up.x) / s, s / 4};
+        const float w4 = std::sqrt(trace + 1) * 2;
+        q = {(up.z - forward.y) / w4, (forward.x - right.z) / w4, (right.y - up.x) / w4, w4 / 4};
     } else if (right.x > up.y && right.x > forward.z) {
-        const float s = std::sqrt(1 + right.x - up.y - forward.z) * 2;
-        q = {s / 4, (up.x + right.y) / s, (forward.x + right.z) / s, (up.z - forward.y) / s};
+        const float x4 = std::sqrt(1 + right.x - up.y - forward.z) * 2;
+        q = {x4 / 4, (up.x + right.y) / x4, (forward.x + right.z) / x4, (up.z - forward.y) / x4};
     } else if (up.y > forward.z) {
-        const float s = std::sqrt(1 + up.y - right.x - forward.z) * 2;
-        q = {(up.x + right.y) / s, s / 4, (forward.y + up.z) / s, (forward.x - right.z) / s};
+        const float y4 = std::sqrt(1 + up.y - right.x - forward.z) * 2;
+        q = {(up.x + right.y) / y4, y4 / 4, (forward.y + up.z) / y4, (forward.x - right.z) / y4};
     } else {
-        const float s = std::sqrt(1 + forward.z - right.x - up.y) * 2;
-        q = {(forward.x + right.z) / s, (forward.y + up.z) / s, s / 4, (right.y - up.x) / s};
+        const float z4 = std::sqrt(1 + forward.z - right.x - up.y) * 2;
+        q = {(forward.x + right.z) / z4, (forward.y + up.z) / z4, z4 / 4, (right.y - up.x) / z4};
     }
     return q.Normalised();
 }
@@ -57,7 +65,7 @@ Quaternion FromAxes(Vector3 right, Vector3 up, Vector3 forward) {
 Quaternion Quaternion::LookRotation(Vector3 forward, Vector3 up) {
     const Vector3 z = forward.Normalised();
     if (z.SquaredLength() == 0) return {};
-    Vector3 x = Cross(up, z).Normalised();
+    const Vector3 x = Cross(up, z).Normalised();
     if (x.SquaredLength() == 0) {
         // `forward` is parallel to `up`, so `up` doesn't determine the rotation about `forward`. Take the
         // shortest rotation.
@@ -69,11 +77,19 @@ Quaternion Quaternion::LookRotation(Vector3 forward, Vector3 up) {
 Quaternion Quaternion::FromTo(Vector3 from, Vector3 to) {
     const Vector3 a = from.Normalised(), b = to.Normalised();
     const float cosine = Dot(a, b);
-    if (a.SquaredLength() == 0 || b.SquaredLength() == 0 || cosine > 0.999999f) return {};
-    if (cosine < -0.999999f) {
-        const Vector3 side = std::abs(a.y) < 0.9f ? Cross(a, Vector3::Up()) : Cross(a, Vector3::Right());
-        return AngleAxis(180, side);
+    const bool hasNoDirection = a.SquaredLength() == 0 || b.SquaredLength() == 0;
+    const bool isSameDirection = cosine > 0.999999f;
+    if (hasNoDirection || isSameDirection) return {};
+
+    const bool isOpposite = cosine < -0.999999f;
+    if (isOpposite) {
+        // Turn halfway round about any axis that is perpendicular to `a`. Cross() finds one, given a vector
+        // that isn't parallel to `a`.
+        const Vector3 notParallel = std::abs(a.y) < 0.9f ? Vector3::Up() : Vector3::Right();
+        return AngleAxis(180, Cross(a, notParallel));
     }
+
+    // This quaternion describes the rotation, but its length isn't 1 yet.
     const Vector3 axis = Cross(a, b);
     return Quaternion{axis.x, axis.y, axis.z, 1 + cosine}.Normalised();
 }
@@ -88,9 +104,11 @@ Vector3 Quaternion::EulerAngles() const {
     const float m00 = 1 - 2 * (y * y + z * z), m01 = 2 * (x * y - w * z), m02 = 2 * (x * z + w * y);
     const float m12 = 2 * (y * z - w * x);
     const float m20 = 2 * (x * z - w * y), m21 = 2 * (y * z + w * x), m22 = 1 - 2 * (x * x + y * y);
-    const float level = std::hypot(m02, m22);
-    Vector3 radians{std::atan2(-m12, level), 0, 0};
-    if (level > 1e-4f) {
+
+    // The rotation turns the z axis to (m02, m12, m22). This is the length of its horizontal part.
+    const float horizontal = std::hypot(m02, m22);
+    Vector3 radians{std::atan2(-m12, horizontal), 0, 0};
+    if (horizontal > 1e-4f) {
         radians.y = std::atan2(m02, m22);
         // Undo the rotation about y, and compute z from the rest. When looking almost straight up or down,
         // the angle y is inexact. Computed this way, z compensates for the error.
@@ -103,26 +121,41 @@ Vector3 Quaternion::EulerAngles() const {
     return WrapDegrees(radians * RadiansToDegrees);
 }
 
+namespace {
+
+Quaternion WeightedSum(const Quaternion& a, float shareA, const Quaternion& b, float shareB) {
+    return {a.x * shareA + b.x * shareB, a.y * shareA + b.y * shareB, a.z * shareA + b.z * shareB,
+            a.w * shareA + b.w * shareB};
+}
+
+}  // namespace
+
 Quaternion Lerp(const Quaternion& a, const Quaternion& b, float t) {
-    const float to = Clamp01(t) * (Dot(a, b) < 0 ? -1 : 1), from = 1 - Clamp01(t);
-    return Quaternion{a.x * from + b.x * to, a.y * from + b.y * to, a.z * from + b.z * to,
-                      a.w * from + b.w * to}
-        .Normalised();
+    // `b` and its negative are the same rotation. Use the one that is closer to `a`.
+    const float sign = Dot(a, b) < 0 ? -1 : 1;
+    const float shareA = 1 - Clamp01(t), shareB = Clamp01(t) * sign;
+    return WeightedSum(a, shareA, b, shareB).Normalised();
 }
 
 Quaternion Slerp(const Quaternion& a, const Quaternion& b, float t) {
     const float cosine = Dot(a, b);
-    if (std::abs(cosine) > 0.9995f) return Lerp(a, b, t);
+    // For almost equal rotations, the division by the sine below would be inexact, and Lerp() is as good.
+    const bool isAlmostEqual = std::abs(cosine) > 0.9995f;
+    if (isAlmostEqual) return Lerp(a, b, t);
+
+    // `b` and its negative are the same rotation. Use the one that is closer to `a`.
+    const float sign = cosine < 0 ? -1 : 1;
     const float angle = std::acos(std::abs(cosine)), sine = std::sin(angle);
-    const float from = std::sin((1 - Clamp01(t)) * angle) / sine;
-    const float to = std::sin(Clamp01(t) * angle) / sine * (cosine < 0 ? -1 : 1);
-    return {a.x * from + b.x * to, a.y * from + b.y * to, a.z * from + b.z * to, a.w * from + b.w * to};
+    const float shareA = std::sin((1 - Clamp01(t)) * angle) / sine;
+    const float shareB = std::sin(Clamp01(t) * angle) / sine * sign;
+    return WeightedSum(a, shareA, b, shareB);
 }
 
 float WrapDegrees(float degrees) {
     if (degrees >= 0 && degrees < 360) return degrees;
-    const float folded = std::fmod(degrees, 360.0f);
-    const float positive = folded < 0 ? folded + 360 : folded;
+    const float remainder = std::fmod(degrees, 360.0f);
+    const float positive = remainder < 0 ? remainder + 360 : remainder;
+    // For a negative remainder close to 0, the sum is rounded to 360.
     return positive < 360 ? positive : 0;
 }
 
@@ -131,14 +164,16 @@ Vector3 WrapDegrees(Vector3 degrees) {
 }
 
 Vector3 ToSignedDegrees(Vector3 degrees) {
-    const auto centre = [](float angle) { return angle > 180 ? angle - 360 : angle; };
-    return {centre(degrees.x), centre(degrees.y), centre(degrees.z)};
+    const auto toSigned = [](float angle) { return angle > 180 ? angle - 360 : angle; };
+    return {toSigned(degrees.x), toSigned(degrees.y), toSigned(degrees.z)};
 }
 
 Matrix Matrix::Compose(Vector3 p, const Quaternion& q, Vector3 s) {
     const float xx = q.x * q.x, yy = q.y * q.y, zz = q.z * q.z, xy = q.x * q.y, xz = q.x * q.z,
                 yz = q.y * q.z;
     const float wx = q.w * q.x, wy = q.w * q.y, wz = q.w * q.z;
+
+    // The first three columns are the rotated axes, each scaled. The fourth is the position.
     Matrix r;
     r.m[0] = (1 - 2 * (yy + zz)) * s.x;
     r.m[1] = 2 * (xy + wz) * s.x;
@@ -173,7 +208,8 @@ Vector4 Matrix::operator*(Vector4 v) const {
 }
 
 Matrix Matrix::Inverse() const {
-    // Compute the cofactors from the 2 x 2 determinants of the upper two and the lower two rows.
+    // Compute the cofactors from 2 x 2 determinants: s0 to s5 from the upper two rows, c0 to c5 from the
+    // lower two. `a` returns an entry of this matrix.
     const auto a = [&](int row, int column) { return m[column * 4 + row]; };
     const auto upper = [&](int i, int j) { return a(0, i) * a(1, j) - a(0, j) * a(1, i); };
     const auto lower = [&](int i, int j) { return a(2, i) * a(3, j) - a(2, j) * a(3, i); };

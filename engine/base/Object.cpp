@@ -29,7 +29,10 @@ private:
     void Grow() {
         constexpr size_t BlockSize = 1024;
         m_blocks.push_back(std::make_unique<Object::Life[]>(BlockSize));
+
+        // Make room for all records of all blocks, so that Release() never allocates: destructors call it.
         m_free.reserve(m_blocks.size() * BlockSize);
+        // Add the last record first, because Allocate() takes records from the end.
         for (size_t i = BlockSize; i-- > 0;) m_free.push_back(&m_blocks.back()[i]);
     }
 
@@ -49,7 +52,7 @@ LifePool& Pool() {
 Object::Object() : m_life(Pool().Allocate()), m_id(m_life->id) {}
 
 Object::~Object() {
-    m_life->id = 0;
+    InvalidateRefs();
     Pool().Release(m_life);
 }
 

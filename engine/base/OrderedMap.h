@@ -42,13 +42,14 @@ public:
     /// Returns the key's value, or null if the key is absent.
     Value* Find(const Key& key) {
         const auto found = m_index.find(key);
-        return found == m_index.end() ? nullptr : &found->second->second;
+        if (found == m_index.end()) return nullptr;
+        const iterator entry = found->second;
+        return &entry->second;
     }
     const Value* Find(const Key& key) const { return const_cast<OrderedMap*>(this)->Find(key); }
     /// Returns the key's value. If the key is absent, adds it with a default-constructed value.
     Value& operator[](const Key& key) {
-        const auto found = m_index.find(key);
-        if (found != m_index.end()) return found->second->second;
+        if (Value* value = Find(key)) return *value;
         m_entries.emplace_back(key, Value());
         m_index.emplace(key, std::prev(m_entries.end()));
         return m_entries.back().second;
@@ -62,6 +63,7 @@ public:
     bool Remove(const Key& key) {
         const auto found = m_index.find(key);
         if (found == m_index.end()) return false;
+        // Don't use `key` from here on: it may be part of the removed entry.
         m_entries.erase(found->second);
         m_index.erase(found);
         return true;
@@ -81,6 +83,7 @@ public:
 
 private:
     List m_entries;
+    /// The position of each key in `m_entries`.
     std::unordered_map<Key, iterator, Hash> m_index;
 };
 

@@ -21,8 +21,12 @@ public:
 
     static void Shuffle(auto&& range) {
         const std::span list(range);
-        for (size_t i = 0; i + 1 < list.size(); ++i)
-            std::swap(list[i], list[i + static_cast<size_t>(Range(0, static_cast<int>(list.size() - i)))]);
+        for (size_t i = 0; i + 1 < list.size(); ++i) {
+            // Choose the element for position i from those that have no final position yet.
+            const int remaining = static_cast<int>(list.size() - i);
+            const size_t chosen = i + static_cast<size_t>(Range(0, remaining));
+            std::swap(list[i], list[chosen]);
+        }
     }
 };
 

@@ -17,44 +17,82 @@ constexpr bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 constexpr char Lower(char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; }
 constexpr char Upper(char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; }
 
+char* CopyTo(char* out, std::string_view text) { return std::copy(text.begin(), text.end(), out); }
+
+/// The next two functions write a number without an exponent. The number is `firstDigit`, a decimal point and
+/// `otherDigits`, multiplied by 10 to the power of `exponent`. They return the end of the text.
+char* WriteBelowOne(char* out, char firstDigit, std::string_view otherDigits, int exponent) {
+    out = CopyTo(out, "0.");
+    out = std::fill_n(out, -exponent - 1, '0');
+    *out++ = firstDigit;
+    return CopyTo(out, otherDigits);
+}
+char* WriteFromOne(char* out, char firstDigit, std::string_view otherDigits, int exponent) {
+    *out++ = firstDigit;
+
+    // Move the decimal point to the right by `exponent` digits. Add zeros if there are fewer.
+    const int available = std::min(exponent, static_cast<int>(otherDigits.size()));
+    out = CopyTo(out, otherDigits.substr(0, available));
+    out = std::fill_n(out, exponent - available, '0');
+
+    const std::string_view fraction = otherDigits.substr(available);
+    if (fraction.empty()) return out;
+    *out++ = '.';
+    return CopyTo(out, fraction);
+}
+
 /// Writes the shortest text that reads back as `value`. Uses an exponent for numbers closer to 0 than 0.0001,
 /// and for those with more than `plainDigits` digits before the decimal point.
 template <typename T>
 char* WriteShortest(char* out, T value, int plainDigits) {
-    const auto copy = [&](std::string_view text) { return std::copy(text.begin(), text.end(), out); };
-    if (std::isnan(value)) return copy("NaN");
-    if (std::isinf(value)) return copy(value > 0 ? "Infinity" : "-Infinity");
+    if (std::isnan(value)) return CopyTo(out, "NaN");
+    if (std::isinf(value)) return CopyTo(out, value > 0 ? "Infinity" : "-Infinity");
 
     // std::to_chars() finds the shortest digits, in the form "-d.ddde+XX". The code below rearranges them.
     char scientific[40];
     const char* end =
         std::to_chars(scientific, scientific + sizeof scientific, value, std::chars_format::scientific).ptr;
     const char* digits = scientific;
-    if (*digits == '-') *out++ = *digits++;
-    const char* mark = std::find(digits, end, 'e');
-    int exponent = 0;
-    std::from_chars(mark + 1 + (mark[1] == '+'), end, exponent);
+    if (*digits == '-') {
+        *out++ = '-';
+        ++digits;
+    }
+    const char* digitsEnd = std::find(digits, end, 'e');
 
-    if (exponent < -4 || exponent >= plainDigits) {
-        out = std::copy(digits, mark, out);
+    // std::from_chars() doesn't accept a "+".
+    const char* exponentText = digitsEnd + 1;
+    const bool hasPlus = *exponentText == '+';
+    int exponent = 0;
+    std::from_chars(hasPlus ? exponentText + 1 : exponentText, end, exponent);
+
+    const bool needsExponent = exponent < -4 || exponent >= plainDigits;
+    if (needsExponent) {
+        out = std::copy(digits, digitsEnd, out);
         *out++ = 'E';
-        return std::copy(mark + 1, end, out);
+        return std::copy(exponentText, end, out);
     }
-    const char* fraction = std::min(digits + 2, mark);
-    if (exponent < 0) {
-        *out++ = '0';
-        *out++ = '.';
-        out = std::fill_n(out, -exponent - 1, '0');
-        *out++ = *digits;
-        return std::copy(fraction, mark, out);
-    }
-    *out++ = *digits;
-    const int whole = std::min<int>(exponent, mark - fraction);
-    out = std::copy_n(fraction, whole, out);
-    out = std::fill_n(out, exponent - whole, '0');
-    if (fraction + whole == mark) return out;
-    *out++ = '.';
-    return std::copy(fraction + whole, mark, out);
+
+    // The other digits begin after the decimal point, which is missing if there are none.
+    const char* others = std::min(digits + 2, digitsEnd);
+    const std::string_view otherDigits(others, digitsEnd - others);
+    if (exponent < 0) return WriteBelowOne(out, *digits, otherDigits, exponent);
+    return WriteFromOne(out, *digits, otherDigits, exponent);
+}
+
+/// Moves the digits at the beginning of `text` to the end of `plain`. Returns their number.
+size_t TakeDigits(std::string_view& text, std::string& plain) {
+    size_t count = 0;
+    while (count < text.size() && IsDigit(text[count])) ++count;
+    plain += text.substr(0, count);
+    text.remove_prefix(count);
+    return count;
+}
+
+/// Removes a sign from the beginning of `text`. Adds it to `plain` only if it's a "-".
+void TakeSign(std::string_view& text, std::string& plain) {
+    const bool isNegative = text.starts_with('-');
+    if (isNegative) plain += '-';
+    if (isNegative || text.starts_with('+')) text.remove_prefix(1);
 }
 
 /// Returns the number in a form that std::from_chars() can read: without white space, "+" and the "," between
@@ -62,48 +100,53 @@ char* WriteShortest(char* out, T value, int plainDigits) {
 std::string PlainNumber(std::string_view text) {
     text = Trim(text);
     std::string plain;
-    size_t i = 0, digits = 0;
-    const auto takeDigits = [&] {
-        const size_t begin = i;
-        while (i < text.size() && IsDigit(text[i])) plain += text[i++];
-        return i - begin;
-    };
-    const auto takeSign = [&] {
-        if (i < text.size() && (text[i] == '-' || text[i] == '+') && text[i++] == '-') plain += '-';
-    };
 
-    takeSign();
-    digits = takeDigits();
-    while (digits && i + 1 < text.size() && text[i] == ',' && IsDigit(text[i + 1])) {
-        ++i;
-        takeDigits();
+    // The integer part, which may be absent: ".5"
+    TakeSign(text, plain);
+    size_t digits = TakeDigits(text, plain);
+    while (digits && text.size() > 1 && text[0] == ',' && IsDigit(text[1])) {
+        text.remove_prefix(1);
+        TakeDigits(text, plain);
     }
-    if (i < text.size() && text[i] == '.') {
-        plain += text[i++];
-        digits += takeDigits();
+
+    if (text.starts_with('.')) {
+        plain += '.';
+        text.remove_prefix(1);
+        digits += TakeDigits(text, plain);
     }
     if (!digits) return {};
-    if (i < text.size() && Lower(text[i]) == 'e') {
-        plain += text[i++];
-        takeSign();
-        if (!takeDigits()) return {};
+
+    const bool hasExponent = text.starts_with('e') || text.starts_with('E');
+    if (hasExponent) {
+        plain += text[0];
+        text.remove_prefix(1);
+        TakeSign(text, plain);
+        const size_t exponentDigits = TakeDigits(text, plain);
+        if (!exponentDigits) return {};
     }
-    return i == text.size() ? plain : std::string();
+
+    const bool hasOtherText = !text.empty();
+    if (hasOtherText) return {};
+    return plain;
 }
 
 template <typename T>
 std::optional<T> ParseFloating(std::string_view text) {
     const std::string plain = PlainNumber(text);
     if (plain.empty()) return std::nullopt;
+
     T value = 0;
-    if (std::from_chars(plain.data(), plain.data() + plain.size(), value).ec == std::errc()) return value;
+    const auto error = std::from_chars(plain.data(), plain.data() + plain.size(), value).ec;
+    if (error == std::errc()) return value;
+
     // The number is out of range. If it's too close to 0, return 0. If it's too large, return std::nullopt.
-    const bool small = plain.find("e-") != plain.npos || plain.find("E-") != plain.npos ||
-                       plain.find_first_not_of("-0") == plain.find('.');
-    return small ? std::optional<T>(0) : std::nullopt;
+    const bool hasNegativeExponent = plain.find("e-") != plain.npos || plain.find("E-") != plain.npos;
+    const bool beginsWithZero = plain.find_first_not_of("-0") == plain.find('.');  // "0.000..."
+    const bool isCloseToZero = hasNegativeExponent || beginsWithZero;
+    return isCloseToZero ? std::optional<T>(0) : std::nullopt;
 }
 
-constexpr char32_t Damaged = 0xFFFD;
+constexpr char32_t ReplacementCharacter = 0xFFFD;
 
 /// Returns the code point at `text[at]`, and moves `at` to the next one. For an invalid byte, returns a
 /// negative number and moves on by one byte.
@@ -115,16 +158,19 @@ UChar32 NextCodePoint(std::string_view text, size_t& at) {
     return c;
 }
 
-template <typename Take>
-void ForEachCodePoint(std::string_view text, Take take) {
+/// Calls `visit` for each code point. Invalid bytes become U+FFFD.
+template <typename Visit>
+void ForEachCodePoint(std::string_view text, Visit visit) {
     for (size_t i = 0; i < text.size();) {
         const UChar32 c = NextCodePoint(text, i);
-        take(c < 0 ? Damaged : static_cast<char32_t>(c));
+        visit(c < 0 ? ReplacementCharacter : static_cast<char32_t>(c));
     }
 }
 
 void AppendUtf8(std::string& out, char32_t c) {
-    if (c > 0x10FFFF || U_IS_SURROGATE(c)) c = Damaged;
+    const bool isCharacter = c <= 0x10FFFF && !U_IS_SURROGATE(c);
+    if (!isCharacter) c = ReplacementCharacter;
+
     char bytes[U8_MAX_LENGTH];
     size_t size = 0;
     U8_APPEND_UNSAFE(bytes, size, c);
@@ -137,6 +183,7 @@ size_t SkipAscii(std::string_view text, size_t at) {
     while (at + 8 <= text.size()) {
         uint64_t eight;
         std::copy_n(text.data() + at, 8, reinterpret_cast<char*>(&eight));
+        // Only bytes outside ASCII have their top bit set.
         if (eight & 0x8080808080808080u) break;
         at += 8;
     }
@@ -144,10 +191,26 @@ size_t SkipAscii(std::string_view text, size_t at) {
     return at;
 }
 
+/// A placeholder in a format text. "{12}" has the index 12 and the length 4.
+struct Placeholder {
+    size_t index = 0, length = 0;
+};
+
+/// Reads the placeholder at the beginning of `text`. Returns one with the length 0 if there is none.
+Placeholder ReadPlaceholder(std::string_view text) {
+    if (!text.starts_with('{')) return {};
+    size_t index = 0;
+    const char* end = text.data() + text.size();
+    const auto [stop, error] = std::from_chars(text.data() + 1, end, index);
+    const bool isComplete = error == std::errc() && stop != end && *stop == '}';
+    if (!isComplete) return {};
+    return {.index = index, .length = static_cast<size_t>(stop + 1 - text.data())};
+}
+
 }  // namespace
 
-char* WriteNumber(char* out, float value) { return WriteShortest(out, value, 7); }
-char* WriteNumber(char* out, double value) { return WriteShortest(out, value, 15); }
+char* WriteNumber(char* out, float value) { return WriteShortest(out, value, /*plainDigits=*/7); }
+char* WriteNumber(char* out, double value) { return WriteShortest(out, value, /*plainDigits=*/15); }
 
 std::string ToText(float value) {
     char buffer[NumberSize];
@@ -158,6 +221,7 @@ std::string ToText(double value) {
     return std::string(buffer, WriteNumber(buffer, value));
 }
 std::string ToText(double value, int decimals) {
+    // The largest double has more than 300 digits before the decimal point.
     char buffer[std::numeric_limits<double>::max_exponent10 + NumberSize];
     char* end = std::to_chars(buffer, std::end(buffer), value, std::chars_format::fixed, decimals).ptr;
     return std::string(buffer, end);
@@ -165,22 +229,23 @@ std::string ToText(double value, int decimals) {
 
 std::string FormatTexts(std::string_view format, std::initializer_list<std::string> args) {
     std::string result;
-    for (size_t i = 0; i < format.size(); ++i) {
-        const char c = format[i];
-        if ((c == '{' || c == '}') && format.substr(i + 1, 1) == std::string_view(&c, 1)) {
-            result += c;
-            ++i;
+    // `format` is the part that isn't copied yet.
+    while (!format.empty()) {
+        const bool isDoubleBrace = format.starts_with("{{") || format.starts_with("}}");
+        if (isDoubleBrace) {
+            result += format[0];
+            format.remove_prefix(2);
             continue;
         }
-        size_t index = 0;
-        const char* end = format.data() + format.size();
-        const auto number =
-            c == '{' ? std::from_chars(format.data() + i + 1, end, index) : std::from_chars_result{end, {}};
-        if (number.ptr != end && *number.ptr == '}' && number.ec == std::errc() && index < args.size()) {
-            result += args.begin()[index];
-            i = number.ptr - format.data();
+
+        const Placeholder placeholder = ReadPlaceholder(format);
+        const bool hasArgument = placeholder.length > 0 && placeholder.index < args.size();
+        if (hasArgument) {
+            result += args.begin()[placeholder.index];
+            format.remove_prefix(placeholder.length);
         } else {
-            result += c;
+            result += format[0];
+            format.remove_prefix(1);
         }
     }
     return result;
@@ -189,18 +254,23 @@ std::string FormatTexts(std::string_view format, std::initializer_list<std::stri
 template <std::integral T>
 std::optional<T> ParseInteger(std::string_view text) {
     text = Trim(text);
-    const bool negative = text.starts_with('-');
-    if (negative || text.starts_with('+')) text.remove_prefix(1);
+    const bool isNegative = text.starts_with('-');
+    if (isNegative || text.starts_with('+')) text.remove_prefix(1);
     if (text.empty() || !IsDigit(text[0])) return std::nullopt;
 
-    uint64_t size = 0;
+    // The number without its sign.
+    uint64_t magnitude = 0;
     const char* end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, size);
+    const auto [stop, error] = std::from_chars(text.data(), end, magnitude);
     if (stop != end || error != std::errc()) return std::nullopt;
-    const uint64_t most = std::numeric_limits<T>::max();
-    if (!negative) return size <= most ? std::optional<T>(static_cast<T>(size)) : std::nullopt;
-    if (size > (std::is_signed_v<T> ? most + 1 : 0)) return std::nullopt;
-    return static_cast<T>(0 - size);
+
+    // Negative numbers reach one further than positive ones. For unsigned types, "-0" is the only valid text
+    // with a minus sign.
+    constexpr uint64_t Highest = std::numeric_limits<T>::max();
+    constexpr uint64_t HighestIfNegative = std::is_signed_v<T> ? Highest + 1 : 0;
+    const bool fits = magnitude <= (isNegative ? HighestIfNegative : Highest);
+    if (!fits) return std::nullopt;
+    return static_cast<T>(isNegative ? 0 - magnitude : magnitude);
 }
 
 template std::optional<int32_t> ParseInteger(std::string_view);
@@ -236,11 +306,12 @@ std::string_view Trim(std::string_view text) {
 }
 
 std::vector<std::string> Split(std::string_view text, std::string_view separator) {
+    // An empty separator would be found everywhere. Don't split the text.
+    if (separator.empty()) return {std::string(text)};
+
     std::vector<std::string> pieces;
     size_t begin = 0;
-    while (!separator.empty()) {
-        const size_t end = text.find(separator, begin);
-        if (end == text.npos) break;
+    for (size_t end = text.find(separator); end != text.npos; end = text.find(separator, begin)) {
         pieces.emplace_back(text.substr(begin, end - begin));
         begin = end + separator.size();
     }
@@ -251,7 +322,8 @@ std::vector<std::string> Split(std::string_view text, std::string_view separator
 std::string Join(const std::vector<std::string>& pieces, std::string_view separator) {
     std::string result;
     for (const std::string& piece : pieces) {
-        if (&piece != pieces.data()) result += separator;
+        const bool isFirst = &piece == pieces.data();
+        if (!isFirst) result += separator;
         result += piece;
     }
     return result;

@@ -6,16 +6,19 @@ namespace engine::detail {
 /// name. Classes with common names, such as Item, are in this namespace, so that the linker doesn't mix them
 /// up with classes of the same name in script modules.
 std::string WithDots(std::string_view name) {
-    constexpr std::string_view Unnamed = "OwnSymbols::";
+    constexpr std::string_view Omitted = "OwnSymbols::";
     std::string result;
     for (size_t i = 0; i < name.size();) {
-        if (name.substr(i).starts_with(Unnamed)) {
-            i += Unnamed.size();
-            continue;
+        const std::string_view rest = name.substr(i);
+        if (rest.starts_with(Omitted)) {
+            i += Omitted.size();
+        } else if (rest.starts_with("::")) {
+            result += '.';
+            i += 2;
+        } else {
+            result += name[i];
+            ++i;
         }
-        const bool separator = name.substr(i, 2) == "::";
-        result += separator ? '.' : name[i];
-        i += separator ? 2 : 1;
     }
     return result;
 }

@@ -9,6 +9,7 @@ namespace detail {
 
 template <typename T>
 constexpr std::string_view CompilersTypeName() {
+    // The compiler's text for this function contains "[with T = engine::Lamp; ...]" or "[T = engine::Lamp]".
     constexpr std::string_view signature = __PRETTY_FUNCTION__;
     constexpr size_t begin = signature.find("T = ") + 4;
     return signature.substr(begin, signature.find_first_of(";]", begin) - begin);

@@ -21,18 +21,20 @@ WorkPool::~WorkPool() {
 void WorkPool::Run(std::function<void()> work) {
     std::lock_guard lock(m_mutex);
     m_queue.push_back(std::move(work));
-    if (m_idle < m_queue.size() && m_threads.size() < Threads)
-        m_threads.emplace_back([this] { ProcessQueue(); });
+    const bool needsMoreThreads = m_idleThreads < m_queue.size();
+    if (needsMoreThreads && m_threads.size() < Threads) m_threads.emplace_back([this] { ProcessQueue(); });
     m_changed.notify_one();
 }
 
 void WorkPool::ProcessQueue() {
     std::unique_lock lock(m_mutex);
     for (;;) {
-        ++m_idle;
+        ++m_idleThreads;
         m_changed.wait(lock, [this] { return m_ending || !m_queue.empty(); });
-        --m_idle;
+        --m_idleThreads;
         if (m_ending) return;
+
+        // Run and destroy the work while the mutex is unlocked: both may take long, or queue more work.
         {
             const std::function<void()> work = std::move(m_queue.front());
             m_queue.pop_front();

@@ -29,10 +29,12 @@ private:
     void ProcessQueue();
 
     std::mutex m_mutex;
+    /// Notified when work is queued, and when the pool is being destroyed.
     std::condition_variable m_changed;
     std::deque<std::function<void()>> m_queue;
     std::vector<std::thread> m_threads;
-    size_t m_idle = 0;
+    size_t m_idleThreads = 0;
+    /// Set by the destructor: threads end instead of taking more work.
     bool m_ending = false;
 };
 

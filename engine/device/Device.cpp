@@ -30,7 +30,8 @@ constexpr int VersionCode = 1;
 Reachability ReadReachability() {
     const std::string& network = Settings::Get().network;
     if (network == "none") return Reachability::None;
-    return network == "carrier" ? Reachability::CarrierData : Reachability::LocalNetwork;
+    if (network == "carrier") return Reachability::CarrierData;
+    return Reachability::LocalNetwork;
 }
 
 /// Returns the text of a system file that describes the device, or an empty string if it can't be read.
@@ -42,19 +43,26 @@ std::string ReadSystemFile(const std::string& path) {
     }
 }
 
+/// Returns the name and version of the operating system.
 std::string SystemName() {
+    constexpr std::string_view Key = "PRETTY_NAME=";
     for (const std::string& line : Split(ReadSystemFile("/etc/os-release"), "\n")) {
-        if (line.starts_with("PRETTY_NAME=")) return ReplaceAll(line.substr(12), "\"", "");
+        if (line.starts_with(Key)) return ReplaceAll(line.substr(Key.size()), "\"", "");
     }
     return "Linux";
 }
 
+/// Returns the user's language and region, such as "zh_CN".
 std::string Locale() {
+    // The variables are in their order of precedence.
     for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
         const char* value = std::getenv(variable);
         if (!value || !*value) continue;
+
+        // Remove the character set, as in "zh_CN.UTF-8".
         const std::string locale = Split(value, ".").front();
-        if (locale != "C" && locale != "POSIX") return locale;
+        const bool hasLanguage = locale != "C" && locale != "POSIX";
+        if (hasLanguage) return locale;
     }
     return "en_US";
 }
@@ -65,13 +73,18 @@ Battery ReadBattery() {
     for (fs::directory_iterator entry("/sys/class/power_supply", error), end; !error && entry != end;
          entry.increment(error)) {
         const std::string folder = entry->path();
-        if (ReadSystemFile(folder + "/type") != "Battery" || ReadSystemFile(folder + "/scope") == "Device")
-            continue;
+        // The scope "Device" marks the battery of a peripheral, such as a wireless mouse.
+        const bool suppliesComputer =
+            ReadSystemFile(folder + "/type") == "Battery" && ReadSystemFile(folder + "/scope") != "Device";
+        if (!suppliesComputer) continue;
+
         const auto percent = ParseInteger<int32_t>(ReadSystemFile(folder + "/capacity"));
-        if (percent)
-            return {static_cast<float>(*percent) / 100, ReadSystemFile(folder + "/status") == "Charging"};
+        if (percent) {
+            return {.level = static_cast<float>(*percent) / 100,
+                    .charging = ReadSystemFile(folder + "/status") == "Charging"};
+        }
     }
-    return {};
+    return {};  // no battery
 }
 
 uint64_t ReadFreeDiskSpace() {
@@ -80,20 +93,26 @@ uint64_t ReadFreeDiskSpace() {
     return static_cast<uint64_t>(status.f_bavail) * status.f_frsize;
 }
 
+/// Calls Device::onNoBrowser on the main thread. Can itself be called from any thread.
 void NotifyNoBrowser() {
     MainThreadQueue::Get().Queue([] {
-        if (const auto tell = Device::Get().onNoBrowser) tell();
+        const auto onNoBrowser = Device::Get().onNoBrowser;
+        if (onNoBrowser) onNoBrowser();
     });
 }
 
 /// Opens `url` in the system's browser. Rejects everything but web addresses, because some addresses come
 /// from servers, and xdg-open would also open files and programs.
 void ShowInBrowser(const std::string& url) {
-    if (!url.starts_with("https://") && !url.starts_with("http://")) {
+    const bool isWebAddress = url.starts_with("https://") || url.starts_with("http://");
+    if (!isWebAddress) {
         LogError("Only web addresses can be opened in the browser");
         return;
     }
-    if (!programs::Start({"xdg-open", url}, NotifyNoBrowser)) NotifyNoBrowser();
+
+    // Start() calls NotifyNoBrowser() only if xdg-open ran and failed, not if it's missing.
+    const bool hasStarted = programs::Start({"xdg-open", url}, NotifyNoBrowser);
+    if (!hasStarted) NotifyNoBrowser();
 }
 
 }  // namespace
@@ -108,12 +127,18 @@ Device::Device()
       battery(ReadBattery),
       freeDiskSpace(ReadFreeDiskSpace),
       openUrl(ShowInBrowser) {
+    // gethostname() may leave out the 0 at the end of a long name, so keep the one in the last byte.
     char host[256] = "";
     gethostname(host, sizeof host - 1);
     name = host;
+
     if (model.empty()) model = "PC";
+
     struct sysinfo memory;
-    if (sysinfo(&memory) == 0) memoryMegabytes = static_cast<int>(memory.totalram * memory.mem_unit >> 20);
+    if (sysinfo(&memory) == 0) {
+        const auto bytes = memory.totalram * memory.mem_unit;
+        memoryMegabytes = static_cast<int>(bytes >> 20);
+    }
 }
 
 Device& Device::Get() {
@@ -125,22 +150,27 @@ std::string Device::UniqueId() const {
     // Ids that this process has created, by file path. An id must stay the same until the process ends, even
     // if it can't be saved.
     static std::mutex mutex;
-    static auto& made = *new std::map<std::string, std::string>;
+    static auto& createdIds = *new std::map<std::string, std::string>;
 
     const std::lock_guard lock(mutex);
-    const std::string path = folders::Private() + "/device-id", kept = ReadSystemFile(path);
-    if (!kept.empty()) return kept;
-    std::string& id = made[path];
+    const std::string path = folders::Private() + "/device-id";
+    const std::string savedId = ReadSystemFile(path);
+    if (!savedId.empty()) return savedId;
+
+    std::string& id = createdIds[path];
     const bool isNew = id.empty();
     if (isNew) id = ToHex(RandomBytes(16));
-    const auto make = [&]() -> std::optional<std::string> {
-        const std::string other = ReadSystemFile(path);  // another client may have written its id first
-        if (other.empty()) return id;
-        id = other;
+
+    // Another client may have saved its id in the meantime. Then use that one, and leave the file unchanged.
+    const auto writeFirstId = [&]() -> std::optional<std::string> {
+        const std::string otherId = ReadSystemFile(path);
+        if (otherId.empty()) return id;
+        id = otherId;
         return std::nullopt;
     };
+    constexpr unsigned OnlyForOwner = 0600;
     try {
-        files::Change(path, make, 0600);
+        files::Change(path, writeFirstId, OnlyForOwner);
     } catch (const FileError& error) {
         if (isNew)
             LogError("Can't save the device's id, so the next start will use another one: {0}", error.what());

@@ -18,8 +18,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
+/// Throws a FileError for the system call that has just failed.
 [[noreturn]] void Fail(const std::string& path) { throw FileError::FromErrno(errno, path); }
 
+/// An open file. All functions throw a FileError if they fail, unless their comments say otherwise.
 class Descriptor {
 public:
     Descriptor(const std::string& path, int flags, unsigned mode = 0644)
@@ -32,6 +34,7 @@ public:
     Descriptor(const Descriptor&) = delete;
     Descriptor& operator=(const Descriptor&) = delete;
 
+    /// Returns the number of bytes that were read, or 0 at the end of the file.
     size_t Read(char* buffer, size_t size) const {
         for (;;) {
             const ssize_t count = read(m_number, buffer, size);
@@ -48,33 +51,41 @@ public:
     }
     /// Closes the file and throws if that fails. Some file systems report a full disk only at this point.
     void Close() {
-        if (close(std::exchange(m_number, -1)) != 0) Fail(m_path);
+        // Forget the number first: even if close() fails, the destructor mustn't call it again.
+        const int number = std::exchange(m_number, -1);
+        if (close(number) != 0) Fail(m_path);
     }
 
     /// Locks the file until it's closed or the process ends. If it's already locked, waits until it's free,
     /// or returns false if `wait` is false. On file systems without locks, always succeeds.
     bool Lock(bool wait = true) const {
-        while (flock(m_number, LOCK_EX | (wait ? 0 : LOCK_NB)) != 0) {
-            if (errno != EINTR) return errno != EWOULDBLOCK;
+        const int operation = wait ? LOCK_EX : LOCK_EX | LOCK_NB;
+        while (flock(m_number, operation) != 0) {
+            if (errno == EINTR) continue;
+            const bool isLockedElsewhere = errno == EWOULDBLOCK;
+            return !isLockedElsewhere;
         }
         return true;
     }
+    /// Returns whether `path` still leads to this file. It doesn't after the file was renamed or removed.
     bool IsAt(const std::string& path) const {
-        struct stat own, there;
-        return fstat(m_number, &own) == 0 && stat(path.c_str(), &there) == 0 && own.st_ino == there.st_ino &&
-               own.st_dev == there.st_dev;
+        struct stat own, found;
+        if (fstat(m_number, &own) != 0 || stat(path.c_str(), &found) != 0) return false;
+        return own.st_ino == found.st_ino && own.st_dev == found.st_dev;
     }
     void Clear() const {
         if (ftruncate(m_number, 0) != 0) Fail(m_path);
     }
     /// Throws the errors that Close() would throw, such as a full disk, but keeps the file open and locked.
     void ThrowCloseErrors() const {
-        const int other = dup(m_number);
-        if (other < 0 || close(other) != 0) Fail(m_path);
+        const int duplicate = dup(m_number);
+        if (duplicate < 0 || close(duplicate) != 0) Fail(m_path);
     }
     /// Blocks until all contents are on the disk, if the file system supports that.
     void Flush() const {
-        if (fdatasync(m_number) != 0 && errno != EINVAL) Fail(m_path);
+        if (fdatasync(m_number) == 0) return;
+        const bool isUnsupported = errno == EINVAL;
+        if (!isUnsupported) Fail(m_path);
     }
     /// Keeps the file open until the process ends, even after this object has been destroyed.
     void KeepOpen() { m_number = -1; }
@@ -93,18 +104,18 @@ void CreateFoldersAbove(const std::string& path) {
 class ReplacementFile {
 public:
     /// Blocks while another writer has the temporary file.
-    ReplacementFile(const std::string& path, unsigned mode) : m_path(path), m_beside(path + ".part") {
+    ReplacementFile(const std::string& path, unsigned mode) : m_path(path), m_temporaryPath(path + ".part") {
         CreateFoldersAbove(path);
         do {
             // All writers use the same temporary name, so the file of a killed writer is used again and
             // doesn't stay behind. If the previous writer has renamed or removed the file while this one
             // waited for the lock, open a new file.
-            m_file.emplace(m_beside, O_RDWR | O_CREAT | O_NOFOLLOW, mode);
+            m_file.emplace(m_temporaryPath, O_RDWR | O_CREAT | O_NOFOLLOW, mode);
             m_file->Lock();
-        } while (!m_file->IsAt(m_beside));
+        } while (!m_file->IsAt(m_temporaryPath));
     }
     ~ReplacementFile() {
-        if (!m_replaced) unlink(m_beside.c_str());
+        if (!m_hasReplaced) unlink(m_temporaryPath.c_str());
     }
 
     /// Writes `bytes` and replaces the file at `path`. If `lasting` is true, even a power failure leaves
@@ -114,14 +125,16 @@ public:
         m_file->Write(bytes);
         m_file->ThrowCloseErrors();
         if (lasting) m_file->Flush();
-        Rename(m_beside, m_path);
-        m_replaced = true;
+        Rename(m_temporaryPath, m_path);
+        m_hasReplaced = true;
     }
 
 private:
-    const std::string m_path, m_beside;
+    const std::string m_path, m_temporaryPath;
+    /// The temporary file. It's locked until the destructor closes it.
     std::optional<Descriptor> m_file;
-    bool m_replaced = false;
+    /// Whether the temporary file has been renamed to `m_path`.
+    bool m_hasReplaced = false;
 };
 
 }  // namespace
@@ -130,8 +143,8 @@ bool Exists(const std::string& path) { return access(path.c_str(), F_OK) == 0; }
 
 uint64_t Size(const std::string& path) {
     struct stat status;
-    return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) ? static_cast<uint64_t>(status.st_size)
-                                                                       : 0;
+    const bool isFile = stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
+    return isFile ? static_cast<uint64_t>(status.st_size) : 0;
 }
 
 std::string Read(const std::string& path) {
@@ -139,26 +152,31 @@ std::string Read(const std::string& path) {
     // Reserve one byte more than the file's size, as room for the last read, which finds the end of the file.
     // Without this byte, the string would have to grow, which copies the whole file.
     std::string bytes(Size(path) + 1, '\0');
+
     size_t length = 0;
     // Read to the end, whatever the size was: the file may have grown, and some system files have size 0.
     for (;;) {
-        if (length == bytes.size()) bytes.resize(length + 4096);
+        const bool isFull = length == bytes.size();
+        if (isFull) bytes.resize(length + 4096);
         const size_t count = file.Read(bytes.data() + length, bytes.size() - length);
         if (count == 0) break;
         length += count;
     }
+
     bytes.resize(length);
     return bytes;
 }
 
 void Write(const std::string& path, std::string_view bytes, unsigned mode) {
-    ReplacementFile(path, mode).Replace(bytes, false);
+    ReplacementFile(path, mode).Replace(bytes, /*lasting=*/false);
 }
 
 void Change(const std::string& path, const std::function<std::optional<std::string>()>& change,
             unsigned mode) {
+    // Other writers of this file wait as long as `replacement` exists.
     ReplacementFile replacement(path, mode);
-    if (const std::optional<std::string> bytes = change()) replacement.Replace(*bytes, true);
+    const std::optional<std::string> bytes = change();
+    if (bytes) replacement.Replace(*bytes, /*lasting=*/true);
 }
 
 void Append(const std::string& path, std::string_view bytes) {
@@ -171,7 +189,9 @@ void Append(const std::string& path, std::string_view bytes) {
 bool Lock(const std::string& path) {
     CreateFoldersAbove(path);
     Descriptor file(path, O_RDWR | O_CREAT, 0600);
-    if (!file.Lock(false)) return false;
+    const bool isLocked = file.Lock(/*wait=*/false);
+    if (!isLocked) return false;
+    // Closing the file would unlock it.
     file.KeepOpen();
     return true;
 }
@@ -199,8 +219,8 @@ std::vector<std::string> List(const std::string& folder) {
     for (; !error && entry != end; entry.increment(error)) {
         if (entry->is_regular_file(error)) paths.push_back(entry->path().lexically_relative(folder));
     }
-    if (error && error != std::errc::no_such_file_or_directory)
-        throw FileError::FromErrno(error.value(), folder);
+    const bool isMissing = error == std::errc::no_such_file_or_directory;
+    if (error && !isMissing) throw FileError::FromErrno(error.value(), folder);
     std::sort(paths.begin(), paths.end());
     return paths;
 }

@@ -19,25 +19,32 @@ namespace {
 
 namespace fs = std::filesystem;
 
+bool IsAbsolute(const char* path) { return path && *path == '/'; }
+
+/// Returns the home folder that the system's user database names, or an empty string if there is none.
+std::string HomeInUserDatabase() {
+    const passwd* user = getpwuid(getuid());
+    const bool hasHome = user && IsAbsolute(user->pw_dir);
+    return hasHome ? user->pw_dir : "";
+}
+
 /// Returns the user's home folder, or throws if there is none. Never uses a folder such as /tmp instead:
 /// downloaded code is loaded from below this folder, so other users must not be able to write there.
 fs::path Home() {
     const char* home = std::getenv("HOME");
-    if (home && *home == '/') return home;
-    static const std::string known = [] {
-        const passwd* user = getpwuid(getuid());
-        return std::string(user && user->pw_dir && *user->pw_dir == '/' ? user->pw_dir : "");
-    }();
-    if (known.empty())
+    if (IsAbsolute(home)) return home;
+
+    static const std::string homeInDatabase = HomeInUserDatabase();
+    if (homeInDatabase.empty())
         throw FileError(FileError::NotFound, "Can't find the user's home folder; set HOME to it");
-    return known;
+    return homeInDatabase;
 }
 
 /// Returns a standard folder of the desktop: the path in the environment variable `variable` if that's an
 /// absolute path, otherwise the folder `usual` in the user's home folder.
 fs::path DesktopFolder(const char* variable, const char* usual) {
     const char* folder = std::getenv(variable);
-    return folder && *folder == '/' ? fs::path(folder) : Home() / usual;
+    return IsAbsolute(folder) ? fs::path(folder) : Home() / usual;
 }
 
 /// Returns the current user's folder below `base`, or `base` itself if no user is set. Slashes in the user's
@@ -48,10 +55,11 @@ std::string UserFolder(const fs::path& base) {
     return base / "users" / ("_" + ReplaceAll(user, "/", "%2F"));
 }
 
+/// Returns the current user's folder that contains Persistent() and Private().
 std::string Data() {
     const std::string& data = Settings::Get().data;
-    return UserFolder(data.empty() ? DesktopFolder("XDG_DATA_HOME", ".local/share") / "ostrel"
-                                   : fs::absolute(data).lexically_normal());
+    if (!data.empty()) return UserFolder(fs::absolute(data).lexically_normal());
+    return UserFolder(DesktopFolder("XDG_DATA_HOME", ".local/share") / "ostrel");
 }
 
 std::string CreateIfMissing(std::string folder) {
@@ -64,14 +72,25 @@ std::string CreateIfMissing(std::string folder) {
     return folder;
 }
 
+/// Writes a file to `folder` and removes it again. Throws a FileError if the disk has no room for it.
+void TestWriting(const std::string& folder) {
+    // About as many bytes as settings, accounts and all other small files need.
+    constexpr size_t Enough = 64 << 10;
+    const std::string path = folder + "/probe";
+    files::Write(path, std::string(Enough, '?'));
+    files::Remove(path);
+}
+
 }  // namespace
 
 std::string Content() {
     const std::string& content = Settings::Get().content;
     if (!content.empty()) return fs::absolute(content).lexically_normal();
-    static const std::string beside =
+
+    // By default, the content is beside the folder that contains the running program.
+    static const std::string shippedContent =
         fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "content";
-    return beside;
+    return shippedContent;
 }
 
 std::string Persistent() { return CreateIfMissing(Data() + "/persistent"); }
@@ -83,21 +102,20 @@ std::string Cache() {
 
 std::string Private() {
     std::string folder = CreateIfMissing(Data() + "/private");
-    struct stat status;
+
     // Let only the owner use the folder. Ignore errors, because some file systems have no permissions.
-    if (stat(folder.c_str(), &status) == 0 && status.st_mode & 077) chmod(folder.c_str(), 0700);
+    constexpr unsigned AccessByOthers = 077, OnlyForOwner = 0700;
+    struct stat status;
+    const bool isOpenToOthers = stat(folder.c_str(), &status) == 0 && (status.st_mode & AccessByOthers);
+    if (isOpenToOthers) chmod(folder.c_str(), OnlyForOwner);
     return folder;
 }
 
 bool HasFreeSpace() {
-    // Number of bytes to write as a test: about as many as settings, accounts and all other small files need.
-    constexpr size_t Enough = 64 << 10;
     try {
-        for (std::string (*folder)() : {&Persistent, &Cache, &Private}) {
-            const std::string probe = folder() + "/probe";
-            files::Write(probe, std::string(Enough, '?'));
-            files::Remove(probe);
-        }
+        TestWriting(Persistent());
+        TestWriting(Cache());
+        TestWriting(Private());
     } catch (const FileError& error) {
         if (error.Code() != FileError::DiskFull) throw;
         return false;
@@ -106,11 +124,15 @@ bool HasFreeSpace() {
 }
 
 bool Lock() {
+    // Only one client may use the folders at a time.
     try {
-        if (!files::Lock(Private() + "/in-use")) return false;
+        const bool isLocked = files::Lock(Private() + "/in-use");
+        if (!isLocked) return false;
     } catch (const FileError& error) {
+        // On a full disk, the file to lock can't be created. Start without the lock.
         if (error.Code() != FileError::DiskFull) throw;
     }
+
     // If the disk is full, empty the cache: files that must be kept are more important than cached downloads.
     if (!HasFreeSpace()) CatchAndLog("Emptying the cache", [] { files::Remove(Cache()); });
     return true;

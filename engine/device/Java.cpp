@@ -44,15 +44,19 @@ Classes& AllClasses() {
     return classes;
 }
 
+/// Loads the library with the stand-ins for Java classes, and lets it register them.
 void LoadStandIns() {
     std::filesystem::path folder = Settings::Get().libraries;
     if (folder.empty()) folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+
     // Never unload the library: its objects and threads may outlive the code that uses them.
     void* library = dlopen((folder / "libdevice_sdk.so").c_str(), RTLD_NOW | RTLD_LOCAL);
-    const auto provide =
-        library ? reinterpret_cast<void (*)()>(dlsym(library, "ProvideJavaClasses")) : nullptr;
-    if (provide)
-        provide();
+    using Function = void (*)();
+    Function provideJavaClasses = nullptr;
+    if (library) provideJavaClasses = reinterpret_cast<Function>(dlsym(library, "ProvideJavaClasses"));
+
+    if (provideJavaClasses)
+        provideJavaClasses();
     else
         LogWarning("Can't load the device SDKs: {0}", dlerror());
 }
@@ -61,6 +65,7 @@ void LoadStandIns() {
 JavaObject Find(const std::string& type) {
     static std::once_flag loaded;
     std::call_once(loaded, LoadStandIns);
+
     Classes& classes = AllClasses();
     std::lock_guard lock(classes.lock);
     const auto found = classes.known.find(type);

@@ -104,6 +104,7 @@ template <typename T>
 T As(const JavaValue& value) {
     if constexpr (!std::is_void_v<T>) {
         if (const T* found = std::get_if<T>(&value)) return *found;
+        // Null stands for an empty text, list or object, but not for a number or a bool.
         if (std::holds_alternative<std::monostate>(value) && !std::is_arithmetic_v<T>) return T();
         throw JavaError("A Java value has another type than the caller expects");
     }

@@ -22,22 +22,26 @@ JsonData ReadJsonFile(const std::string& path, const std::string& what) {
         // with sudo. Other errors may be temporary, so pass them on.
         if (access(path.c_str(), R_OK) == 0) throw;
     }
+
     std::rename(path.c_str(), (path + ".damaged").c_str());
+    const std::string fileName = path.substr(path.rfind('/') + 1);
     LogError(
         "Can't read the file with the {0}. It was renamed to \"{1}.damaged\", and a new file will replace it",
-        what, path.substr(path.rfind('/') + 1));
+        what, fileName);
     return JsonData::Object();
 }
 
 JsonData ChangeJsonFile(const std::string& path, const std::string& what,
                         const std::function<bool(JsonData& values)>& change) {
     JsonData values;
-    const auto write = [&]() -> std::optional<std::string> {
+    const auto rewriteFile = [&]() -> std::optional<std::string> {
         values = ReadJsonFile(path, what);
-        if (!change(values)) return std::nullopt;
+        const bool hasChanged = change(values);
+        if (!hasChanged) return std::nullopt;  // leaves the file as it is
         return values.Write();
     };
-    files::Change(path, write, 0600);
+    constexpr unsigned OnlyForOwner = 0600;
+    files::Change(path, rewriteFile, OnlyForOwner);
     return values;
 }
 

@@ -13,6 +13,18 @@ constexpr const char* What = "preferences";
 
 std::string File() { return folders::Private() + "/preferences.json"; }
 
+/// Sets or removes the values in `changes`. Returns whether that has changed `values`.
+bool ApplyChanges(const std::map<std::string, std::optional<JsonData>>& changes, JsonData& values) {
+    const JsonData before = values;
+    for (const auto& [key, value] : changes) {
+        if (value)
+            values[key] = *value;
+        else
+            values.Remove(key);
+    }
+    return !(values == before);
+}
+
 }  // namespace
 
 Preferences& Preferences::Get() {
@@ -22,18 +34,21 @@ Preferences& Preferences::Get() {
 
 /// Reads the current user's file if it hasn't been read yet. Call this before each access, because the
 /// setting "user" may have changed. `m_mutex` must be locked.
-void Preferences::Open() {
+void Preferences::EnsureLoaded() {
     const std::string path = File();
-    if (path == m_path) return;
+    const bool isLoaded = path == m_path;
+    if (isLoaded) return;
+
     m_changes.clear();
     m_values = ReadJsonFile(path, What);
     m_path = path;
 }
 
 const JsonData* Preferences::Find(const std::string& key, JsonData::Kind kind) {
-    Open();
+    EnsureLoaded();
     const JsonData* value = m_values.GetValue(key);
-    return value && value->GetKind() == kind ? value : nullptr;
+    const bool isOfKind = value && value->GetKind() == kind;
+    return isOfKind ? value : nullptr;
 }
 
 std::string Preferences::GetText(const std::string& key, const std::string& fallback) {
@@ -56,30 +71,24 @@ float Preferences::GetFloat(const std::string& key, float fallback) {
 
 bool Preferences::Has(const std::string& key) {
     std::lock_guard lock(m_mutex);
-    Open();
+    EnsureLoaded();
     return m_values.Has(key);
 }
 
 void Preferences::Change(const std::string& key, std::optional<JsonData> value) {
     std::lock_guard lock(m_mutex);
-    Open();
+    EnsureLoaded();
     m_changes[key] = std::move(value);
-    const auto change = [this](JsonData& values) {
-        const JsonData before = values;
-        for (const auto& [changed, wanted] : m_changes) {
-            if (wanted)
-                values[changed] = *wanted;
-            else
-                values.Remove(changed);
-        }
-        return !(values == before);
-    };
+
+    // Write all changes that aren't in the file yet, not only this one.
+    const auto applyChanges = [this](JsonData& values) { return ApplyChanges(m_changes, values); };
     try {
-        m_values = ChangeJsonFile(m_path, What, change);
+        m_values = ChangeJsonFile(m_path, What, applyChanges);
         m_changes.clear();
     } catch (const FileError& error) {
         LogError("Can't save the {0}: {1}", What, error.what());
-        change(m_values);
+        // The changes still apply until the client ends.
+        ApplyChanges(m_changes, m_values);
     }
 }
 

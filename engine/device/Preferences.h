@@ -42,9 +42,10 @@ private:
     const JsonData* Find(const std::string& key, JsonData::Kind kind);
     /// Sets a value, or removes it if `value` is `std::nullopt`.
     void Change(const std::string& key, std::optional<JsonData> value);
-    void Open();
+    void EnsureLoaded();
 
     std::mutex m_mutex;
+    /// Path of the file that was read last; empty before the first access.
     std::string m_path;
     JsonData m_values;
     /// Changes that aren't in the file yet. `std::nullopt` stands for a removed value.

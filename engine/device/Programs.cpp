@@ -18,78 +18,103 @@ namespace engine::programs {
 
 namespace {
 
+/// For Spawn(): discards everything that the program writes.
+constexpr int NoOutput = -1;
+
 /// Starts a program and returns its process id, or 0 if that fails. Its standard output goes to the file
-/// descriptor `output`. If `output` is negative, everything that the program writes is discarded.
+/// descriptor `output`, unless that's NoOutput.
 pid_t Spawn(std::vector<std::string>& command, int output) {
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());
     arguments.push_back(nullptr);
+
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
-    if (output >= 0) posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
-    for (const int own : {STDOUT_FILENO, STDERR_FILENO}) {
-        if (output < 0) posix_spawn_file_actions_addopen(&files, own, "/dev/null", O_WRONLY, 0);
+    if (output == NoOutput) {
+        posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
+        posix_spawn_file_actions_addopen(&files, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+    } else {
+        posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
     }
+    // The program mustn't inherit the client's other open files.
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+
     pid_t process = 0;
     const int error = posix_spawnp(&process, arguments[0], &files, nullptr, arguments.data(), environ);
     posix_spawn_file_actions_destroy(&files);
-    if (!error) return process;
-    LogError("{0} can't be started: {1}", command.front(), std::generic_category().message(error));
-    return 0;
+    if (error) {
+        LogError("{0} can't be started: {1}", command.front(), std::generic_category().message(error));
+        return 0;
+    }
+    return process;
 }
 
 }  // namespace
 
 bool Start(std::vector<std::string> command, std::function<void()> failed) {
-    const pid_t process = Spawn(command, -1);
-    const auto wait = [process, failed = std::move(failed)] {
+    const pid_t process = Spawn(command, NoOutput);
+    if (!process) return false;
+
+    const auto waitForEnd = [process, failed = std::move(failed)] {
         int status = 0;
-        if (waitpid(process, &status, 0) == process && status != 0 && failed) failed();
+        const bool hasEnded = waitpid(process, &status, 0) == process;
+        const bool hasFailed = hasEnded && status != 0;
+        if (hasFailed && failed) failed();
     };
-    if (process) std::thread(wait).detach();
-    return process != 0;
+    std::thread(waitForEnd).detach();
+    return true;
 }
 
 Process::Process(std::vector<std::string> command) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return;
-    m_process = Spawn(command, ends[1]);
-    close(ends[1]);
-    m_output = ends[0];
+    const int readEnd = ends[0], writeEnd = ends[1];
+
+    m_process = Spawn(command, writeEnd);
+    // The program has its own copy of the write end. As long as another one is open, the output has no end.
+    close(writeEnd);
+    m_output = readEnd;
 }
 
 Process::~Process() {
     if (m_output >= 0) close(m_output);
     if (!m_process) return;
     kill(m_process, SIGKILL);
+    // Without this call, the system would keep the ended process as a zombie.
     waitpid(m_process, nullptr, 0);
 }
 
 /// Reads the program's output. Returns true once the program has ended. Blocks until then if `waits` is true.
 bool Process::ReadOutput(bool waits) {
     while (m_output >= 0) {
-        pollfd output{m_output, POLLIN, 0};
-        if (!waits && poll(&output, 1, 0) <= 0) return false;
+        if (!waits) {
+            pollfd output{.fd = m_output, .events = POLLIN, .revents = 0};
+            const bool canRead = poll(&output, 1, /*timeout=*/0) > 0;
+            if (!canRead) return false;
+        }
+
         char buffer[4096];
         const ssize_t count = read(m_output, buffer, sizeof buffer);
         if (count > 0) {
             m_result.output.append(buffer, static_cast<size_t>(count));
-        } else {
+        } else {  // the end of the output
             close(m_output);
             m_output = -1;
         }
     }
-    int status = 0;
+
     if (!m_process) return true;
-    if (waitpid(m_process, &status, waits ? 0 : WNOHANG) == 0) return false;
+    // A program can close its output and go on running.
+    int status = 0;
+    const bool isRunning = waitpid(m_process, &status, waits ? 0 : WNOHANG) == 0;
+    if (isRunning) return false;
     m_process = 0;
     m_result.succeeded = WIFEXITED(status) && WEXITSTATUS(status) == 0;
     return true;
 }
 
 ProcessResult Process::Result() {
-    ReadOutput(true);
+    ReadOutput(/*waits=*/true);
     if (m_result.output.ends_with('\n')) m_result.output.pop_back();
     return std::move(m_result);
 }

@@ -31,14 +31,17 @@ public:
     Process& operator=(const Process&) = delete;
 
     /// Returns whether the program has ended. Doesn't block.
-    bool HasEnded() { return ReadOutput(false); }
+    bool HasEnded() { return ReadOutput(/*waits=*/false); }
     /// Blocks until the program has ended, and returns its result. Call this only once.
     ProcessResult Result();
 
 private:
     bool ReadOutput(bool waits);
 
-    int m_process = 0, m_output = -1;
+    /// Process id, or 0 if the program couldn't be started or has ended.
+    int m_process = 0;
+    /// The pipe from which the program's output is read, or -1 if there is no more output.
+    int m_output = -1;
     ProcessResult m_result;
 };
 /// Runs a program, blocks until it has ended, and returns its result.

@@ -25,6 +25,8 @@ std::string ProtectedFile() { return folders::Private() + "/protected.json"; }
 ProtectedStore& ProtectedStore::Get() {
     std::unique_ptr<ProtectedStore>& store = TheStore();
     if (store) return *store;
+
+    // Use the desktop's secret service if it's running and unlocked, or else a file.
     if (std::unique_ptr<ProtectedStore> service = SecretServiceStore::Open())
         store = std::make_unique<LockableStore>(std::move(service));
     else
@@ -48,42 +50,46 @@ std::optional<std::string> FileStore::Read(const std::string& key) {
 }
 
 void FileStore::Write(const std::string& key, const std::string& value) {
-    ChangeJsonFile(ProtectedFile(), StoreName, [&](JsonData& values) {
+    const auto setValue = [&](JsonData& values) {
         values[key] = value;
-        return true;
-    });
+        return true;  // writes the file
+    };
+    ChangeJsonFile(ProtectedFile(), StoreName, setValue);
 }
 
 void FileStore::Remove(const std::string& key) {
-    ChangeJsonFile(ProtectedFile(), StoreName, [&](JsonData& values) {
-        // Write null instead of removing the key. The desktop's secret service may have the value as well.
-        // When the client can use that service again, LockableStore finds the null and removes the value
-        // there.
+    // Write null instead of removing the key. The desktop's secret service may have the value as well. When
+    // the client can use that service again, LockableStore finds the null and removes the value there.
+    const auto setNull = [&](JsonData& values) {
         values[key] = JsonData();
-        return true;
-    });
+        return true;  // writes the file
+    };
+    ChangeJsonFile(ProtectedFile(), StoreName, setNull);
 }
 
 LockableStore::LockableStore(std::shared_ptr<ProtectedStore> service) : m_service(std::move(service)) {
-    CatchAndLog("Protected values", [&] {
+    // While the service was locked, the client has stored its changes in the file of FileStore.
+    const auto applyFileToService = [&] {
         const JsonData values = ReadJsonFile(ProtectedFile(), StoreName);
         for (const auto& [key, value] : values.Members()) {
+            // FileStore writes null for a removed value.
             if (value.IsString())
                 m_service->Write(key, value.AsText());
             else
                 m_service->Remove(key);
         }
-    });
+    };
+    CatchAndLog("Protected values", applyFileToService);
 }
 
 void LockableStore::Write(const std::string& key, const std::string& value) {
     m_service->Write(key, value);
-    files::Remove(ProtectedFile());
+    files::Remove(ProtectedFile());  // it's out of date now
 }
 
 void LockableStore::Remove(const std::string& key) {
     m_service->Remove(key);
-    files::Remove(ProtectedFile());
+    files::Remove(ProtectedFile());  // it's out of date now
 }
 
 }  // namespace engine

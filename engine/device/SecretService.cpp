@@ -13,6 +13,7 @@ namespace engine {
 
 namespace {
 
+// The attributes by which the service finds a value. The 0 and the null pointers are reserved fields.
 const SecretSchema Schema = {
     "ostrel",
     SECRET_SCHEMA_NONE,
@@ -26,9 +27,9 @@ const SecretSchema Schema = {
     nullptr,
     nullptr};
 
-/// Returns whether a call has failed. If so, logs and clears `error`. `what`: what the call should have done
-/// with a value, such as "read".
-bool Failed(const char* what, GError*& error) {
+/// Logs and clears the error of a call, and returns true. Returns false if the call has succeeded. `what`:
+/// what the call should have done with a value, such as "read".
+bool LogFailure(const char* what, GError*& error) {
     if (!error) return false;
     LogError("The secret service can't {0} a value: {1}", what, error->message);
     g_clear_error(&error);
@@ -48,19 +49,21 @@ std::unique_ptr<ProtectedStore> SecretServiceStore::Open() {
     if (!HasSessionBus()) return nullptr;
     SecretService* service = secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, nullptr);
     if (!service) return nullptr;
+
     SecretCollection* collection = secret_collection_for_alias_sync(service, SECRET_COLLECTION_DEFAULT,
                                                                     SECRET_COLLECTION_NONE, nullptr, nullptr);
-    const bool open = collection && !secret_collection_get_locked(collection);
+    const bool isUnlocked = collection && !secret_collection_get_locked(collection);
     if (collection) g_object_unref(collection);
     g_object_unref(service);
-    return open ? std::make_unique<SecretServiceStore>() : nullptr;
+    return isUnlocked ? std::make_unique<SecretServiceStore>() : nullptr;
 }
 
 std::optional<std::string> SecretServiceStore::Read(const std::string& key) {
     GError* error = nullptr;
     gchar* value = secret_password_lookup_sync(&Schema, nullptr, &error, "folder", folders::Private().c_str(),
                                                "key", key.c_str(), nullptr);
-    if (Failed("read", error) || !value) return std::nullopt;
+    if (LogFailure("read", error) || !value) return std::nullopt;
+
     std::string text = value;
     secret_password_free(value);
     return text;
@@ -71,14 +74,15 @@ void SecretServiceStore::Write(const std::string& key, const std::string& value)
     secret_password_store_sync(&Schema, SECRET_COLLECTION_DEFAULT, ("Ostrel: " + key).c_str(), value.c_str(),
                                nullptr, &error, "folder", folders::Private().c_str(), "key", key.c_str(),
                                nullptr);
-    if (Failed("write", error)) throw FileError(FileError::Other, "The secret service can't store the value");
+    if (LogFailure("write", error))
+        throw FileError(FileError::Other, "The secret service can't store the value");
 }
 
 void SecretServiceStore::Remove(const std::string& key) {
     GError* error = nullptr;
     secret_password_clear_sync(&Schema, nullptr, &error, "folder", folders::Private().c_str(), "key",
                                key.c_str(), nullptr);
-    Failed("remove", error);
+    LogFailure("remove", error);
 }
 
 }  // namespace engine

@@ -15,9 +15,11 @@ Input& Input::Get() {
 }
 
 float Input::Axis(std::string_view name) const {
-    if (name == "Mouse X") return m_moved.x * 0.05f;
-    if (name == "Mouse Y") return m_moved.y * 0.05f;
-    if (name == "Mouse ScrollWheel") return Scroll().y * 0.1f;
+    constexpr float UnitsPerPixel = 0.05f, UnitsPerWheelStep = 0.1f;
+    if (name == "Mouse X") return m_mouseMovement.x * UnitsPerPixel;
+    if (name == "Mouse Y") return m_mouseMovement.y * UnitsPerPixel;
+    if (name == "Mouse ScrollWheel") return Scroll().y * UnitsPerWheelStep;
+
     const auto found = m_axes.find(name);
     return found == m_axes.end() ? 0 : std::clamp(found->second, -1.0f, 1.0f);
 }
@@ -29,8 +31,12 @@ std::optional<TrackedPose> Input::PoseOf(TrackedNode node) const {
 
 void Input::SetKey(ui::KeyCode key, bool down, uint32_t modifiers, char32_t character) {
     if (key == ui::KeyCode::None) return;
-    (down ? m_nextDown : m_nextUp).insert(static_cast<int>(key));
-    if (down) TypeKey(key, modifiers, character);
+    if (down) {
+        m_nextDown.insert(static_cast<int>(key));
+        TypeKey(key, modifiers, character);
+    } else {
+        m_nextUp.insert(static_cast<int>(key));
+    }
 }
 
 void Input::SetNamedButton(const std::string& button, bool down) {
@@ -43,18 +49,26 @@ namespace {
 /// frame is in both `down` and `up`, and stays in `held` until the next frame.
 template <typename Set>
 void Advance(Set& held, Set& down, Set& up, Set& nextDown, Set& nextUp) {
-    if (down.empty() && up.empty() && nextDown.empty() && nextUp.empty()) return;
+    const bool isUnchanged = down.empty() && up.empty() && nextDown.empty() && nextUp.empty();
+    if (isUnchanged) return;
+
+    // Keys that were both pressed and released in the last frame are still in `held`.
     for (const auto& key : up) held.erase(key);
+
     down.clear();
     for (const auto& key : nextDown) {
-        if (held.insert(key).second) down.insert(key);
+        // A key that is held already only repeats.
+        const bool isNewPress = held.insert(key).second;
+        if (isNewPress) down.insert(key);
     }
+
     up.clear();
     for (const auto& key : nextUp) {
         if (!held.contains(key)) continue;
         up.insert(key);
         if (!down.contains(key)) held.erase(key);
     }
+
     nextDown.clear();
     nextUp.clear();
 }
@@ -65,7 +79,8 @@ void Input::BeginFrame() {
     ScriptedInput::BeginFrame();
     Advance(m_held, m_down, m_up, m_nextDown, m_nextUp);
     Advance(m_buttons.held, m_buttons.down, m_buttons.up, m_nextButtons.down, m_nextButtons.up);
-    m_moved = MousePosition() - m_mouse;
+
+    m_mouseMovement = MousePosition() - m_mouse;
     m_mouse = MousePosition();
 }
 

@@ -84,12 +84,16 @@ private:
     };
     using Keys = std::set<int>;
 
+    /// Keys by their KeyCode. `m_down` and `m_up`: those that were pressed or released in this frame.
+    /// `m_nextDown` and `m_nextUp`: those that will count as such in the next frame.
     Keys m_held, m_down, m_up, m_nextDown, m_nextUp;
+    /// The same for the buttons with names.
     Pressed<std::string> m_buttons, m_nextButtons;
     std::map<std::string, float, std::less<>> m_axes;
     std::vector<std::string> m_controllers;
     std::map<TrackedNode, std::optional<TrackedPose>> m_tracked;
-    Vector2 m_mouse, m_moved;
+    /// Position of the mouse in this frame, and how far it has moved since the last one.
+    Vector2 m_mouse, m_mouseMovement;
 };
 
 namespace input {

@@ -27,32 +27,40 @@ namespace {
 
 /// Seconds after which a step fails if its object still can't be used.
 constexpr double StepTimeout = 30;
+/// Number of frames in which a "drag" step moves the pointer.
 constexpr int DragFrames = 10;
 /// Seconds between two searches for the objects of the script's "always" steps. If an object wasn't visible,
-/// Sees() also waits this long before it checks the object again.
+/// the robot also waits this long before it checks the object again.
 constexpr double LookPause = 0.25;
 
 struct Verb {
     std::string_view name;
-    /// How many numbers must follow the object's name: either `numbers` or `most`.
-    size_t numbers = 0, most = numbers;
+    /// How many numbers must follow the object's name: either `numbers` or `mostNumbers`.
+    size_t numbers = 0, mostNumbers = numbers;
 };
 constexpr Verb Verbs[] = {{"wait"},      {"press"},   {"always"},  {"hold", 1, 3}, {"key", 1},
                           {"type"},      {"drag", 2}, {"turn", 2}, {"move", 3},    {"aim"},
                           {"button", 1}, {"hands"},   {"list"},    {"picture"}};
+/// Line number of the presses for "always" steps, which aren't in the script themselves.
+constexpr int NotInScript = 0;
+/// Frames of a step that presses an object, counted from the one in which the step has found the object.
+constexpr int PressFrame = 2, ReleaseFrame = 3, TypeFrame = 4, DoneFrame = 5;
 /// The verbs of the script steps that need a headset.
-constexpr std::string_view BodyVerbs[] = {"turn", "move", "aim", "button", "hands"};
+constexpr std::string_view HeadsetVerbs[] = {"turn", "move", "aim", "button", "hands"};
 
 std::string PathOf(const SceneObject& object) {
     return object.Parent() ? PathOf(*object.Parent()) + "/" + object.Name() : object.Name();
 }
 
+/// Returns whether the object is on a canvas, active and not transparent. Something else may still cover it.
 bool CanBeSeen(const SceneObject& object) {
     const RectangleTransform* rectangle = RectangleTransform::Of(object);
     if (!rectangle || !object.ActiveInHierarchy() || !rectangle->FindCanvas()) return false;
+
     for (const SceneObject* above = &object; above; above = above->Parent()) {
         const auto group = above->GetComponent<CanvasGroup>();
-        if (group && group->Enabled() && group->Alpha() <= 0) return false;
+        const bool isTransparent = group && group->Enabled() && group->Alpha() <= 0;
+        if (isTransparent) return false;
     }
     return true;
 }
@@ -68,180 +76,264 @@ Vector2 ScreenCentre(const SceneObject& object) {
 /// object in the world needs a collider and must be in the main camera's view.
 std::optional<Vector2> FindOnScreen(const SceneObject& object) {
     if (CanBeSeen(object)) return ScreenCentre(object);
+
     const auto collider = object.GetComponentBelow<Collider>();
-    const Camera* eye = Camera::Main();
-    if (!collider || !eye) return std::nullopt;
-    const Vector3 position = eye->WorldToScreenPoint(collider->WorldBounds().centre);
+    const Camera* camera = Camera::Main();
+    if (!collider || !camera) return std::nullopt;
+
+    const Vector3 position = camera->WorldToScreenPoint(collider->WorldBounds().centre);
     const Vector2 pixel{position.x, position.y};
-    return position.z > 0 && eyes::VisibleArea().Contains(pixel) ? std::optional(pixel) : std::nullopt;
+    const bool isInView = position.z > 0 && eyes::VisibleArea().Contains(pixel);
+    return isInView ? std::optional(pixel) : std::nullopt;
 }
 
+/// Calls `visit` for each object that FindOnScreen() finds, if it has this name or path of names. Passes the
+/// object and its position on the screen.
 template <typename Visit>
 void EachNamed(const std::string& name, Visit&& visit) {
-    const std::string last = name.substr(name.rfind('/') + 1);
+    const std::string lastName = name.substr(name.rfind('/') + 1);
     Scenes::Get().Walk(false, [&](SceneObject& object) {
-        if (object.Name() != last) return;
+        // Comparing the last name is fast, and rules out most objects.
+        if (object.Name() != lastName) return;
         const std::string path = "/" + PathOf(object);
         if (!path.ends_with("/" + name)) return;
-        if (const std::optional<Vector2> place = FindOnScreen(object)) visit(object, *place);
+
+        const std::optional<Vector2> position = FindOnScreen(object);
+        if (position) visit(object, *position);
     });
 }
 
+/// Returns whether one of the two objects contains the other.
 bool OnSameBranch(const SceneObject& a, const SceneObject& b) { return a.IsWithin(b) || b.IsWithin(a); }
 
-/// Returns what a pointer at `place` hits: `object` itself, the object that covers it, or null. Canvases are
-/// hit before objects in the world. Invisible graphics cover nothing.
-const SceneObject* PointerTarget(const SceneObject& object, Vector2 place) {
+/// Returns what a pointer at `position` hits: `object` itself, the object that covers it, or null. Canvases
+/// are hit before objects in the world. Invisible graphics cover nothing.
+const SceneObject* PointerTarget(const SceneObject& object, Vector2 position) {
     std::vector<RaycastResult> hits;
     PointerData pointer;
-    pointer.position = place;
+    pointer.position = position;
     if (const EventSystem* system = EventSystem::Current()) system->RaycastAll(pointer, hits);
     for (const RaycastResult& hit : hits) {
         if (OnSameBranch(*hit.object, object)) return &object;
         const auto graphic = hit.object->GetComponent<Graphic>();
-        if (!graphic || graphic->Colour().a > 0) return hit.object.Get();
+        const bool isVisible = !graphic || graphic->Colour().a > 0;
+        if (isVisible) return hit.object.Get();
     }
-    const Camera* eye = Camera::Main();
+
+    const Camera* camera = Camera::Main();
+    if (!camera) return nullptr;
     RayHit hit;
-    if (!eye || !physics::Raycast(eye->ScreenPointToRay(place), hit, eye->farPlane)) return nullptr;
+    const bool hasHit = physics::Raycast(camera->ScreenPointToRay(position), hit, camera->farPlane);
+    if (!hasHit) return nullptr;
     return OnSameBranch(hit.Object(), object) ? &object : &hit.Object();
 }
 
-/// Returns the screen position of an object with this name that a pointer can reach. If there are several,
-/// that's the last one, because it's drawn on top.
-std::optional<Vector2> FindReachable(const std::string& name, const SceneObject** which = nullptr) {
-    std::optional<Vector2> found;
-    EachNamed(name, [&](const SceneObject& object, Vector2 place) {
-        if (!eyes::VisibleArea().Contains(place) || PointerTarget(object, place) != &object) return;
-        found = place;
-        if (which) *which = &object;
+struct ReachableObject {
+    const SceneObject* object;
+    /// The object's position on the screen.
+    Vector2 position;
+};
+
+/// Returns the object with this name that a pointer can reach. If there are several, that's the last one,
+/// because it's drawn on top.
+std::optional<ReachableObject> FindReachable(const std::string& name) {
+    std::optional<ReachableObject> found;
+    EachNamed(name, [&](const SceneObject& object, Vector2 position) {
+        if (!eyes::VisibleArea().Contains(position)) return;
+        const bool isReachable = PointerTarget(object, position) == &object;
+        if (isReachable) found = {&object, position};
     });
     return found;
 }
 
 /// Returns why no object with this name can be seen or pressed.
 std::string WhyUnreachable(const std::string& name) {
+    // If there are several objects, the answer is about the last one, because it's drawn on top.
     const SceneObject* found = nullptr;
-    Vector2 at;
-    EachNamed(name, [&](const SceneObject& object, Vector2 place) {
+    Vector2 foundAt;
+    EachNamed(name, [&](const SceneObject& object, Vector2 position) {
         found = &object;
-        at = place;
+        foundAt = position;
     });
     if (!found) return "no object with this name is visible";
-    if (!eyes::VisibleArea().Contains(at)) return "it is outside the visible part of the screen";
-    const SceneObject* over = PointerTarget(*found, at);
-    if (over == found) over = eyes::WhatHides(*found);
-    return over ? PathOf(*over) + " covers it" : "no camera renders it";
+    if (!eyes::VisibleArea().Contains(foundAt)) return "it is outside the visible part of the screen";
+
+    // A pointer may reach the object even though the user can't see it.
+    const SceneObject* cover = PointerTarget(*found, foundAt);
+    if (cover == found) cover = eyes::WhatHides(*found);
+    return cover ? PathOf(*cover) + " covers it" : "no camera renders it";
 }
 
+/// Returns the key for a letter, a digit or a name of KeyCode.
 std::optional<KeyCode> KeyNamed(const std::string& name) {
     const std::string lower = ToLower(name);
-    const bool plain = lower.size() == 1 && std::isalnum(static_cast<unsigned char>(lower[0]));
-    return plain ? KeyCode(lower[0]) : EnumByName<KeyCode>(name);
+    // The code of such a key is its character.
+    const bool isLetterOrDigit = lower.size() == 1 && std::isalnum(static_cast<unsigned char>(lower[0]));
+    return isLetterOrDigit ? KeyCode(lower[0]) : EnumByName<KeyCode>(name);
+}
+
+/// Removes the first word from `line` and returns it.
+std::string TakeWord(std::string_view& line) {
+    const size_t end = line.find(' ');
+    const std::string word(line.substr(0, end));
+    const bool isLastWord = end == std::string_view::npos;
+    line = isLastWord ? std::string_view() : Trim(line.substr(end + 1));
+    return word;
+}
+
+/// Returns the object's line for Robot::ListControls(), or an empty string if it's no visible control or
+/// text.
+std::string DescribeControl(const SceneObject& object) {
+    const auto control = object.GetComponent<Selectable>();
+    const auto text = object.GetComponent<TextGraphic>();
+    if ((!control && !text) || !CanBeSeen(object)) return "";
+
+    std::string line = PathOf(object) + " " + (control ? control->Type().Name() : text->Type().Name());
+    if (control && !control->IsInteractable()) line += " (disabled)";
+    if (text) line += " " + ReplaceAll(text->Text(), "\n", " ");
+    return line + "\n";
+}
+
+std::string_view DescribeMissingNumbers(size_t expected) {
+    if (expected == 1) return "a number is missing";
+    if (expected == 2) return "two numbers have to follow the name";
+    return "three numbers have to follow the name";
 }
 
 }  // namespace
 
 Robot::Robot(std::string_view script, std::string_view usual) {
-    const size_t end = std::min(script.find('\n'), script.size());
-    const bool alone = Trim(script.substr(0, end)) == "alone";
-    if (!alone) ParseScript(usual);
-    ParseScript(alone ? script.substr(end) : script);
+    const size_t firstLineEnd = std::min(script.find('\n'), script.size());
+    // A script whose first line is "alone" runs without the usual steps.
+    const bool isAlone = Trim(script.substr(0, firstLineEnd)) == "alone";
+    if (isAlone) {
+        ParseScript(script.substr(firstLineEnd));
+    } else {
+        ParseScript(usual);
+        ParseScript(script);
+    }
 }
 
 void Robot::ParseScript(std::string_view script) {
-    int number = 0;
+    int lineNumber = 0;
     for (const std::string& text : Split(script, "\n")) {
-        ++number;
-        std::string_view line = Trim(text);
+        ++lineNumber;
+        const std::string_view line = Trim(text);
         if (line.empty() || line.front() == '#') continue;
-        const auto refuse = [&](std::string_view reason) {
-            throw InvalidArgumentError(Format("robot: line {0}: {1}: {2}", number, Trim(text), reason));
-        };
-        const auto word = [&] {
-            const size_t end = line.find(' ');
-            const std::string taken(line.substr(0, end));
-            line = end == std::string_view::npos ? std::string_view() : Trim(line.substr(end + 1));
-            return taken;
-        };
-        ScriptStep step{number, word(), word(), std::string(line), {}};
-        const auto verb = std::find_if(std::begin(Verbs), std::end(Verbs),
-                                       [&](const Verb& known) { return known.name == step.verb; });
-        if (verb == std::end(Verbs)) refuse("there is no such step");
-        if (step.name.empty() && step.verb != "list") refuse("the name is missing");
-        while (step.numbers.size() < verb->most && !line.empty()) {
-            const std::optional<float> value = ParseFloat(word());
-            if (!value) break;
-            step.numbers.push_back(*value);
-        }
-        if (step.numbers.size() != verb->numbers && step.numbers.size() != verb->most)
-            refuse(verb->numbers == 1   ? "a number is missing"
-                   : verb->numbers == 2 ? "two numbers have to follow the name"
-                                        : "three numbers have to follow the name");
-        if (step.verb == "key" && !KeyNamed(step.name)) refuse("there is no such key");
-        if (step.verb == "always" && m_steps.empty())
+
+        ScriptStep step = ParseStep(line, lineNumber);
+        // "always" steps before all others apply from the beginning.
+        const bool appliesAtOnce = step.verb == "always" && m_steps.empty();
+        if (appliesAtOnce)
             m_always.push_back(step.name);
         else
             m_steps.push_back(std::move(step));
     }
 }
 
+Robot::ScriptStep Robot::ParseStep(std::string_view line, int lineNumber) {
+    const auto refuse = [&](std::string_view reason) {
+        throw InvalidArgumentError(Format("robot: line {0}: {1}: {2}", lineNumber, line, reason));
+    };
+
+    std::string_view rest = line;
+    const std::string verbName = TakeWord(rest);
+    const std::string objectName = TakeWord(rest);
+    ScriptStep step{lineNumber, verbName, objectName, std::string(rest), {}};
+
+    const auto verb = std::find_if(std::begin(Verbs), std::end(Verbs),
+                                   [&](const Verb& known) { return known.name == step.verb; });
+    if (verb == std::end(Verbs)) refuse("there is no such step");
+    if (step.name.empty() && step.verb != "list") refuse("the name is missing");
+
+    while (step.numbers.size() < verb->mostNumbers && !rest.empty()) {
+        const std::optional<float> number = ParseFloat(TakeWord(rest));
+        if (!number) break;
+        step.numbers.push_back(*number);
+    }
+    const bool hasAllNumbers =
+        step.numbers.size() == verb->numbers || step.numbers.size() == verb->mostNumbers;
+    if (!hasAllNumbers) refuse(DescribeMissingNumbers(verb->numbers));
+
+    if (step.verb == "key" && !KeyNamed(step.name)) refuse("there is no such key");
+    return step;
+}
+
 void Robot::Update() {
     auto* input = dynamic_cast<ScriptedInput*>(&InputSource::Current());
     if (!input) return;
     const double now = Application::Get().clock.UnscaledTime();
-    if (m_frame == 0 && !m_between) CheckAlwaysSteps(now);
-    if (m_between) {
-        if (!RunStep(*m_between, *input)) return;
-        m_between.reset();
+
+    // A press for an "always" step comes first, but doesn't interrupt a step that has found its object.
+    const bool canInterrupt = m_frame == 0 && !m_alwaysPress;
+    if (canInterrupt) CheckAlwaysSteps(now);
+    if (m_alwaysPress) {
+        const bool isPressDone = RunStep(*m_alwaysPress, *input);
+        if (!isPressDone) return;
+        m_alwaysPress.reset();
         m_frame = 0;
     }
+
     if (Done()) return;
-    if (m_since < 0) m_since = now;
-    if (RunStep(m_steps.front(), *input)) {
+    const bool isNewStep = m_stepTime < 0;
+    if (isNewStep) m_stepTime = now;
+    const bool isStepDone = RunStep(m_steps.front(), *input);
+    if (isStepDone) {
         m_steps.pop_front();
-        m_since = -1;
+        m_stepTime = -1;
         m_frame = 0;
-    } else if (m_frame == 0 && now - m_since > StepTimeout) {
-        Fail("isn't possible: " + WhyUnreachable(m_steps.front().name));
+    } else {
+        // In frame 0, the step is still searching for its object.
+        const bool hasTimedOut = m_frame == 0 && now - m_stepTime > StepTimeout;
+        if (hasTimedOut) Fail("isn't possible: " + WhyUnreachable(m_steps.front().name));
     }
 }
 
 void Robot::CheckAlwaysSteps(double now) {
-    if (m_always.empty() || now - m_looked < LookPause) return;
-    m_looked = now;
+    if (m_always.empty() || now - m_lastAlwaysCheck < LookPause) return;
+    m_lastAlwaysCheck = now;
     for (const std::string& name : m_always) {
-        // Sees() also sets `m_start` to the object's position on the screen, where the press begins.
-        if (!Sees(name, now, &m_start)) continue;
-        m_between = {0, "press", name, "", {}};
+        if (!CanPress(name, now, m_pressPosition)) continue;
+        m_alwaysPress = {.line = NotInScript, .verb = "press", .name = name, .rest = "", .numbers = {}};
         return;
     }
 }
 
-bool Robot::Sees(const std::string& name, double now, Vector2* place) {
-    double& hidden = m_hidden[name];
-    if (now < hidden) return false;
-    bool seen = false;
-    const auto look = [&](const SceneObject& object) {
-        // Objects in the world need no further check: the raycasts below tell what covers them. For an object
-        // on a canvas, IsVisible() draws the canvas with and without it, and compares the two pictures.
-        seen = seen || !Canvas::FindAbove(&object) || (place && eyes::HasNoGraphics(object)) ||
-               eyes::IsVisible(object);
-        hidden = seen ? 0 : now + LookPause;
-    };
-    if (!place) {
-        EachNamed(name, [&](const SceneObject& object, Vector2 at) {
-            const SceneObject* over = eyes::IsOnOverlay(object) ? nullptr : PointerTarget(object, at);
-            if (!over || !eyes::IsOnOverlay(*over)) look(object);
-        });
-        return seen;
-    }
-    const SceneObject* object = nullptr;
-    const std::optional<Vector2> reached = FindReachable(name, &object);
-    if (!reached) return false;
-    *place = *reached;
-    look(*object);
-    return seen;
+bool Robot::Sees(const std::string& name, double now) {
+    // Checking is slow. If the object was hidden a moment ago, don't check it again yet.
+    double& hiddenUntil = m_hiddenUntil[name];
+    if (now < hiddenUntil) return false;
+
+    bool isSeen = false;
+    EachNamed(name, [&](const SceneObject& object, Vector2 position) {
+        // IsVisible() doesn't notice when something on an overlay canvas covers an object below that canvas.
+        const SceneObject* cover = eyes::IsOnOverlay(object) ? nullptr : PointerTarget(object, position);
+        const bool isBelowOverlay = cover && eyes::IsOnOverlay(*cover);
+        if (isBelowOverlay) return;
+
+        // An object in the world needs no further check. For one on a canvas, IsVisible() draws the canvas
+        // with and without it, and compares the two pictures.
+        isSeen = isSeen || !Canvas::FindAbove(&object) || eyes::IsVisible(object);
+        hiddenUntil = isSeen ? 0 : now + LookPause;
+    });
+    return isSeen;
+}
+
+bool Robot::CanPress(const std::string& name, double now, Vector2& position) {
+    // Checking is slow. If the object was hidden a moment ago, don't check it again yet.
+    double& hiddenUntil = m_hiddenUntil[name];
+    if (now < hiddenUntil) return false;
+
+    const std::optional<ReachableObject> reachable = FindReachable(name);
+    if (!reachable) return false;
+    position = reachable->position;
+
+    // An object in the world needs no further check. One without visible graphics may still receive touches.
+    const SceneObject& object = *reachable->object;
+    const bool canPress =
+        !Canvas::FindAbove(&object) || eyes::HasNoGraphics(object) || eyes::IsVisible(object);
+    hiddenUntil = canPress ? 0 : now + LookPause;
+    return canPress;
 }
 
 void Robot::End() {
@@ -254,154 +346,211 @@ void Robot::Fail(std::string_view reason) {
     m_steps.clear();
 }
 
-/// Does what the step needs in this frame. Returns true when the step is done.
 bool Robot::RunStep(const ScriptStep& step, ScriptedInput& input) {
     if (step.verb == "list") {
         std::fputs(ListControls().c_str(), stdout);
         return true;
     }
-    if (step.verb == "picture") {
-        try {
-            render::SaveScreenshot(step.name);
-        } catch (const std::exception& error) {
-            Fail(Format("isn't possible: {0}", error.what()));
-            return false;
-        }
-        return true;
-    }
+    if (step.verb == "picture") return SavePicture(step);
     if (step.verb == "wait") return Sees(step.name, Application::Get().clock.UnscaledTime());
     if (step.verb == "always") {
         m_always.push_back(step.name);
         return true;
     }
     if (step.verb == "key") return HoldKey(step, input);
-    if (std::ranges::count(BodyVerbs, step.verb) > 0) return RunHeadsetStep(step);
-    const double now = Application::Get().clock.UnscaledTime();
-    if (m_frame == 0) {
-        if (step.line > 0 && !Sees(step.name, now, &m_start)) return false;
-        input.MoveMouse(m_start);
-    }
-    ++m_frame;
-    if (step.verb == "drag") return Drag(step, input);
 
-    if (m_frame == 2) {
-        // If the object has moved or is covered now, start again: its window may still be opening. Only a
-        // press for an "always" step, which has line 0, ends here. CheckAlwaysSteps() can start it again.
-        const std::optional<Vector2> place = FindReachable(step.name);
-        if (!place || (*place - m_start).Length() > 1) {
-            m_frame = 0;
-            return step.line == 0;
-        }
-        m_pressed = now;
-        input.PressButton();
-    }
-    if (m_frame == 3 && step.verb == "hold" && now - m_pressed < step.numbers.back()) {
-        if (step.numbers.size() == 3) input.MoveMouse(m_start + Vector2{step.numbers[0], step.numbers[1]});
-        m_frame = 2;
-    }
-    if (m_frame == 3) input.ReleaseButton();
-    if (m_frame == 4 && step.verb == "type" && !TypeOnScreenKeyboard(step)) {
-        if (FindReachable("Space")) {
-            Fail("needs keys that the keyboard doesn't show");
-            return false;
-        }
-        input.TypeKey(KeyCode::End);
-        input.Type(step.rest);
-    }
-    // Some input modules, such as the one for lasers, report a click only ClickDelay() seconds after the
-    // press. Wait twice as long, so that the click has been handled before the next step begins.
-    const EventSystem* system = EventSystem::Current();
-    const double pause = system && system->ActiveModule() ? system->ActiveModule()->ClickDelay() : 0;
-    if (pause > 0 && now - m_pressed < 2 * pause) m_frame = std::min(m_frame, 4);
-    return m_frame == 5;
+    const bool needsHeadset = std::ranges::count(HeadsetVerbs, step.verb) > 0;
+    return needsHeadset ? RunHeadsetStep(step) : RunPointerStep(step, input);
 }
 
-bool Robot::TypeOnScreenKeyboard(const ScriptStep& step) {
-    const std::u32string letters = ToCodePoints(step.rest);
-    // On the on-screen keyboard, each key's object is named after its letter.
-    const auto key = [](char32_t letter) {
-        return letter == U' ' ? "Space" : ToUtf8(std::u32string(1, letter));
-    };
-    if (letters.empty() || !FindReachable(key(letters.front()))) return false;
-    std::deque<ScriptStep> presses;
-    for (const char32_t letter : letters) presses.push_back({step.line, "press", key(letter), "", {}});
-    m_steps.insert(m_steps.begin() + 1, presses.begin(), presses.end());
-    return true;
-}
-
-bool Robot::RunHeadsetStep(const ScriptStep& step) {
-    SimulatedHeadset* headset = SimulatedHeadset::Current();
-    const auto node = EnumByName<TrackedNode>(step.name);
-    const std::vector<float>& n = step.numbers;
-    if (!headset) return false;
-    if (step.verb == "hands") {
-        headset->EnableControllers(step.name != "away");
-    } else if (step.verb == "button") {
-        const double now = Application::Get().clock.UnscaledTime();
-        if (m_frame++ == 0) {
-            m_pressed = now;
-            Input::Get().SetNamedButton(step.name, true);
-        }
-        if (now - m_pressed < n[0]) return false;
-        Input::Get().SetNamedButton(step.name, false);
-    } else if (!node) {
+bool Robot::SavePicture(const ScriptStep& step) {
+    try {
+        render::SaveScreenshot(step.name);
+    } catch (const std::exception& error) {
+        Fail(Format("isn't possible: {0}", error.what()));
         return false;
-    } else if (step.verb == "turn" || step.verb == "move") {
-        // The camera follows the head some frames later. Wait for it, because the next step looks for objects
-        // in the camera's view.
-        constexpr int Follows = 4;
-        if (m_frame++ == 0) {
-            if (step.verb == "turn")
-                headset->TurnHead({n[0], n[1]});
-            else
-                headset->Move(*node, {n[0], n[1], n[2]});
-        }
-        return m_frame > Follows;
-    } else {
-        SceneObject* thing = Scenes::Get().Find(step.rest);
-        if (!thing) return false;
-        const auto collider = thing->GetComponentBelow<Collider>();
-        headset->Aim(*node, collider ? collider->WorldBounds().centre : thing->Transform().Position());
     }
     return true;
 }
 
 bool Robot::HoldKey(const ScriptStep& step, ScriptedInput& input) {
     const double now = Application::Get().clock.UnscaledTime();
-    if (m_frame++ == 0) {
-        m_pressed = now;
-        input.SetKey(*KeyNamed(step.name), true);
+    const bool isPressed = m_frame > 0;
+    if (!isPressed) {
+        m_pressTime = now;
+        input.SetKey(*KeyNamed(step.name), /*down=*/true);
     }
-    if (now - m_pressed < step.numbers[0]) return false;
-    input.SetKey(*KeyNamed(step.name), false);
+    ++m_frame;
+
+    const float seconds = step.numbers[0];
+    const bool keepsHolding = now - m_pressTime < seconds;
+    if (keepsHolding) return false;
+    input.SetKey(*KeyNamed(step.name), /*down=*/false);
     return true;
 }
 
+// --- Steps that need a headset
+
+bool Robot::RunHeadsetStep(const ScriptStep& step) {
+    SimulatedHeadset* headset = SimulatedHeadset::Current();
+    if (!headset) return false;
+
+    if (step.verb == "hands") {
+        headset->EnableControllers(step.name != "away");
+        return true;
+    }
+    if (step.verb == "button") return HoldControllerButton(step);
+
+    // The other steps name the head or a hand.
+    const auto node = EnumByName<TrackedNode>(step.name);
+    if (!node) return false;
+
+    if (step.verb == "aim") {
+        SceneObject* target = Scenes::Get().Find(step.rest);
+        if (!target) return false;
+        const auto collider = target->GetComponentBelow<Collider>();
+        headset->Aim(*node, collider ? collider->WorldBounds().centre : target->Transform().Position());
+        return true;
+    }
+
+    // Turn or move only once, in the step's first frame.
+    if (m_frame == 0) {
+        const std::vector<float>& n = step.numbers;
+        if (step.verb == "turn")
+            headset->TurnHead({n[0], n[1]});
+        else
+            headset->Move(*node, {n[0], n[1], n[2]});
+    }
+    ++m_frame;
+    // The camera follows the head some frames later. Wait for it, because the next step looks for objects in
+    // the camera's view.
+    constexpr int FramesToFollow = 4;
+    return m_frame > FramesToFollow;
+}
+
+bool Robot::HoldControllerButton(const ScriptStep& step) {
+    const double now = Application::Get().clock.UnscaledTime();
+    const bool isPressed = m_frame > 0;
+    if (!isPressed) {
+        m_pressTime = now;
+        Input::Get().SetNamedButton(step.name, /*down=*/true);
+    }
+    ++m_frame;
+
+    const float seconds = step.numbers[0];
+    const bool keepsHolding = now - m_pressTime < seconds;
+    if (keepsHolding) return false;
+    Input::Get().SetNamedButton(step.name, /*down=*/false);
+    return true;
+}
+
+// --- Steps that press an object
+
+/// Spreads the step over several frames, as a user would: the pointer moves to the object in frame 1, then
+/// presses and releases it. After that, a "type" step types its text.
+bool Robot::RunPointerStep(const ScriptStep& step, ScriptedInput& input) {
+    const double now = Application::Get().clock.UnscaledTime();
+    const bool isForAlwaysStep = step.line == NotInScript;
+    if (m_frame == 0) {
+        // For an "always" step, CheckAlwaysSteps() has already found the object.
+        if (!isForAlwaysStep && !CanPress(step.name, now, m_pressPosition)) return false;
+        input.MoveMouse(m_pressPosition);
+    }
+    ++m_frame;
+    if (step.verb == "drag") return Drag(step, input);
+
+    if (m_frame == PressFrame) {
+        // If the object has moved or is covered now, start again: its window may still be opening. Only a
+        // press for an "always" step ends here. CheckAlwaysSteps() can start it again.
+        const std::optional<ReachableObject> reachable = FindReachable(step.name);
+        const bool hasMoved = !reachable || (reachable->position - m_pressPosition).Length() > 1;
+        if (hasMoved) {
+            m_frame = 0;
+            return isForAlwaysStep;
+        }
+        m_pressTime = now;
+        input.PressButton();
+    }
+
+    if (m_frame == ReleaseFrame) {
+        // The last number of a "hold" step is its duration. With three numbers, the first two are the way to
+        // drag the object.
+        const bool keepsHolding = step.verb == "hold" && now - m_pressTime < step.numbers.back();
+        if (keepsHolding) {
+            if (step.numbers.size() == 3)
+                input.MoveMouse(m_pressPosition + Vector2{step.numbers[0], step.numbers[1]});
+            m_frame = ReleaseFrame - 1;  // so that the next frame is this one again
+        } else {
+            input.ReleaseButton();
+        }
+    }
+
+    if (m_frame == TypeFrame && step.verb == "type") {
+        const bool canType = TypeText(step, input);
+        if (!canType) return false;
+        // Don't use `step` from here on: TypeText() may have moved it by adding steps.
+    }
+
+    // Some input modules, such as the one for lasers, report a click only ClickDelay() seconds after the
+    // press. Wait twice as long, so that the click has been handled before the next step begins.
+    const EventSystem* system = EventSystem::Current();
+    const double clickDelay = system && system->ActiveModule() ? system->ActiveModule()->ClickDelay() : 0;
+    const bool waitsForClick = clickDelay > 0 && now - m_pressTime < 2 * clickDelay;
+    if (waitsForClick) m_frame = std::min(m_frame, DoneFrame - 1);
+    return m_frame == DoneFrame;
+}
+
 bool Robot::Drag(const ScriptStep& step, ScriptedInput& input) {
-    const Vector2 whole{step.numbers[0], step.numbers[1]};
+    const Vector2 way{step.numbers[0], step.numbers[1]};
     // In a headset, the press takes effect some frames later. Keep the pointer still until then, so that the
     // drag begins at the right place.
-    const int held = SimulatedHeadset::Current() ? 6 : 2;
-    if (m_frame == 2) input.PressButton();
-    if (m_frame > held)
-        input.MoveMouse(m_start + whole * Clamp01(static_cast<float>(m_frame - held) / DragFrames));
-    if (m_frame == DragFrames + held + 1) input.ReleaseButton();
-    return m_frame == DragFrames + held + 2;
+    const int lastStillFrame = SimulatedHeadset::Current() ? 6 : PressFrame;
+    const int releaseFrame = lastStillFrame + DragFrames + 1;
+
+    if (m_frame == PressFrame) input.PressButton();
+    if (m_frame > lastStillFrame) {
+        const float share = Clamp01(static_cast<float>(m_frame - lastStillFrame) / DragFrames);
+        input.MoveMouse(m_pressPosition + way * share);
+    }
+    if (m_frame == releaseFrame) input.ReleaseButton();
+    return m_frame == releaseFrame + 1;
+}
+
+bool Robot::TypeText(const ScriptStep& step, ScriptedInput& input) {
+    if (TypeOnScreenKeyboard(step)) return true;
+
+    const bool hasScreenKeyboard = FindReachable("Space").has_value();
+    if (hasScreenKeyboard) {
+        Fail("needs keys that the keyboard doesn't show");
+        return false;
+    }
+    input.TypeKey(KeyCode::End);
+    input.Type(step.rest);
+    return true;
+}
+
+bool Robot::TypeOnScreenKeyboard(const ScriptStep& step) {
+    // On the on-screen keyboard, each key's object is named after its letter.
+    const auto keyOf = [](char32_t letter) {
+        return letter == U' ' ? "Space" : ToUtf8(std::u32string(1, letter));
+    };
+    const std::u32string letters = ToCodePoints(step.rest);
+    if (letters.empty() || !FindReachable(keyOf(letters.front()))) return false;
+
+    std::deque<ScriptStep> presses;
+    for (const char32_t letter : letters) {
+        presses.push_back(
+            {.line = step.line, .verb = "press", .name = keyOf(letter), .rest = "", .numbers = {}});
+    }
+    // Run them after the current step, which is still the first one.
+    m_steps.insert(m_steps.begin() + 1, presses.begin(), presses.end());
+    return true;
 }
 
 std::string Robot::ListControls() {
     std::string lines;
-    for (Canvas* canvas : Canvas::Roots()) {
-        canvas->Owner().Walk(false, [&](SceneObject& object) {
-            const auto control = object.GetComponent<Selectable>();
-            const auto text = object.GetComponent<TextGraphic>();
-            if ((!control && !text) || !CanBeSeen(object)) return;
-            lines += PathOf(object) + " " + (control ? control->Type().Name() : text->Type().Name());
-            if (control && !control->IsInteractable()) lines += " (disabled)";
-            if (text) lines += " " + ReplaceAll(text->Text(), "\n", " ");
-            lines += "\n";
-        });
-    }
+    for (Canvas* canvas : Canvas::Roots())
+        canvas->Owner().Walk(false, [&](SceneObject& object) { lines += DescribeControl(object); });
     return lines;
 }
 

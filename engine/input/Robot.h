@@ -62,41 +62,63 @@ private:
     struct ScriptStep {
         /// Number of the line in the script, or 0 for a press that an "always" step has caused.
         int line;
+        /// The first two words of the line. `rest`: everything after them, numbers as well.
         std::string verb, name, rest;
         std::vector<float> numbers;
     };
 
     void ParseScript(std::string_view script);
-    bool RunStep(const ScriptStep& step, ScriptedInput& input);
-    /// Returns whether an object with this name is visible. If `place` isn't null, a pointer must also be
-    /// able to reach the object, and `place` is set to its position on the screen.
-    bool Sees(const std::string& name, double now, Vector2* place = nullptr);
+    /// Throws an InvalidArgumentError if the line isn't a valid step.
+    static ScriptStep ParseStep(std::string_view line, int lineNumber);
+
     /// Looks for the objects of the "always" steps. If one of them can be pressed, the robot does that before
     /// it continues with the current step.
     void CheckAlwaysSteps(double now);
+    /// Returns whether an object with this name is visible.
+    bool Sees(const std::string& name, double now);
+    /// Returns whether an object with this name is visible and a pointer can reach it. If a pointer can,
+    /// `position` is set to the object's position on the screen.
+    bool CanPress(const std::string& name, double now, Vector2& position);
+
+    // The functions that run a step are called once a frame, until they return true: the step is done then.
+    bool RunStep(const ScriptStep& step, ScriptedInput& input);
+    bool SavePicture(const ScriptStep& step);
     bool HoldKey(const ScriptStep& step, ScriptedInput& input);
-    /// Runs a step that needs a headset, for example "turn". Returns true when the step is done.
+    /// Runs a step that needs a headset, for example "turn".
     bool RunHeadsetStep(const ScriptStep& step);
+    bool HoldControllerButton(const ScriptStep& step);
+    /// Runs a step that presses an object: "press", "hold", "type" or "drag".
+    bool RunPointerStep(const ScriptStep& step, ScriptedInput& input);
+    bool Drag(const ScriptStep& step, ScriptedInput& input);
+
+    /// Types the text of a "type" step into the selected text field. If that's impossible, ends the script
+    /// and returns false.
+    bool TypeText(const ScriptStep& step, ScriptedInput& input);
     /// If an on-screen keyboard is visible, adds a "press" step for each letter of the text and returns true.
     bool TypeOnScreenKeyboard(const ScriptStep& step);
-    bool Drag(const ScriptStep& step, ScriptedInput& input);
+    /// Ends the script because of its current step. That step is deleted, so don't use it afterwards.
     void Fail(std::string_view reason);
 
+    /// The steps that are left, beginning with the current one.
     std::deque<ScriptStep> m_steps;
+    /// The object names of the "always" steps.
     std::vector<std::string> m_always;
-    std::optional<ScriptStep> m_between;
+    /// The press for an "always" step that is running at the moment, before the current step continues.
+    std::optional<ScriptStep> m_alwaysPress;
     /// When CheckAlwaysSteps() last looked for objects, in seconds of unscaled time.
-    double m_looked = 0;
-    /// For each object name, the time until which Sees() returns false without checking again. Set when the
-    /// object wasn't visible, because checking is slow.
-    std::map<std::string, double> m_hidden;
+    double m_lastAlwaysCheck = 0;
+    /// For each object name, the time until which Sees() and CanPress() return false without checking again.
+    /// Set when the object wasn't visible, because checking is slow.
+    std::map<std::string, double> m_hiddenUntil;
     std::string m_failure;
     /// Number of frames since the current step found its object; 0 while it's still searching.
     int m_frame = 0;
-    /// `m_since`: time at which the current step began; -1 between two steps. `m_pressed`: time at which the
-    /// step pressed its object or key.
-    double m_since = -1, m_pressed = 0;
-    Vector2 m_start;
+    /// Time at which the current step began; -1 between two steps.
+    double m_stepTime = -1;
+    /// Time at which the step pressed its object or key.
+    double m_pressTime = 0;
+    /// Where on the screen the step presses its object.
+    Vector2 m_pressPosition;
 };
 
 }  // namespace engine::ui

@@ -42,8 +42,10 @@ public:
     bool Empty() const { return m_graphics.empty(); }
 
 private:
+    /// Applies the changed tints to what is drawn.
     static void RebuildCanvases() {
         for (Canvas* canvas : Canvas::AllEnabled()) canvas->Drawing().Update();
+        // Overlays need no upload here: DrawOverlays() does that itself.
         for (Canvas* canvas : Canvas::Roots()) {
             if (canvas->Mode() != CanvasMode::ScreenOverlay) CanvasDisplay::UploadMeshes(*canvas);
         }
@@ -53,18 +55,22 @@ private:
 };
 
 // Background colour that no theme uses, so that every graphic differs from it.
-constexpr Colour Ground{1, 0, 1, 1};
+constexpr Colour UnusedColour{1, 0, 1, 1};
 
 /// Draws only the canvases in the world, as the main camera sees them.
 void DrawWorldCanvases(const Asset<RenderTexture>& picture) {
     Camera* eye = Camera::Main();
     if (!eye) return;
+
+    // Change the camera's settings for this picture only.
     const Asset<RenderTexture> target = std::exchange(eye->target, picture);
     const CameraClear clear = std::exchange(eye->clear, CameraClear::Colour);
-    const Colour background = std::exchange(eye->background, Ground);
+    const Colour background = std::exchange(eye->background, UnusedColour);
+
     DrawWorld::Get().showsRenderers = false;
     eye->Render();
     DrawWorld::Get().showsRenderers = true;
+
     eye->background = background;
     eye->clear = clear;
     eye->target = target;
@@ -75,40 +81,44 @@ void DrawScreenCanvases(const Asset<RenderTexture>& picture) {
     static CommandBuffer& commands = *new CommandBuffer("Ground");
     commands.Reset();
     commands.SetTarget(picture);
-    commands.Clear(false, true, Ground);
+    commands.Clear(/*depth=*/false, /*colour=*/true, UnusedColour);
     commands.Execute();
     CanvasDisplay::DrawOverlays(picture);
 }
 
 /// Draws either the overlay canvases or the canvases in the world, at a quarter of the screen's width and
 /// height. That's enough to compare two such pictures, and much faster.
-Asset<Texture> DrawCanvases(bool atScreen) {
+Asset<Texture> DrawCanvases(bool overlays) {
     const Rectangle view = VisibleArea();
-    const Vector2 size = (atScreen ? ScreenSize() : Vector2{view.width, view.height}) / 4;
+    const Vector2 size = (overlays ? ScreenSize() : Vector2{view.width, view.height}) / 4;
+
     const auto picture = RenderTexture::GetTemporary({.width = std::max(static_cast<int>(size.x), 1),
                                                       .height = std::max(static_cast<int>(size.y), 1),
                                                       .depthBits = 32});
-    if (atScreen)
+    if (overlays)
         DrawScreenCanvases(picture);
     else
         DrawWorldCanvases(picture);
-    Asset<Texture> seen = RenderTexture::Read(picture);
+
+    Asset<Texture> pixels = RenderTexture::Read(picture);
     RenderTexture::ReleaseTemporary(picture);
-    return seen;
+    return pixels;
 }
 
 /// Returns whether a user would see a difference between two pictures. Ignores tiny differences in colour.
 bool Differ(const Texture& a, const Texture& b) {
-    constexpr int Shades = 12;
+    constexpr int LargestInvisibleDifference = 12;
     const auto differs = [](std::byte x, std::byte y) {
-        return std::abs(std::to_integer<int>(x) - std::to_integer<int>(y)) > Shades;
+        return std::abs(std::to_integer<int>(x) - std::to_integer<int>(y)) > LargestInvisibleDifference;
     };
+
+    // A pixel has four bytes: three for its colour, and alpha.
     const std::span<const std::byte> first = a.Bytes(), second = b.Bytes();
-    for (size_t i = 0; i < first.size(); i += 4) {
+    for (size_t pixel = 0; pixel < first.size(); pixel += 4) {
         // Most pixels are equal: skip them quickly.
-        if (std::memcmp(&first[i], &second[i], 4) == 0) continue;
-        for (size_t part = i; part < i + 3; ++part) {
-            if (differs(first[part], second[part])) return true;
+        if (std::memcmp(&first[pixel], &second[pixel], 4) == 0) continue;
+        for (size_t channel = pixel; channel < pixel + 3; ++channel) {
+            if (differs(first[channel], second[channel])) return true;
         }
     }
     return false;
@@ -119,8 +129,9 @@ bool Differ(const Texture& a, const Texture& b) {
 Rectangle VisibleArea() {
     const Vector2 size = ScreenSize();
     const Camera* camera = Camera::Main();
-    const auto eyes = camera ? camera->GetComponent<StereoView>() : nullptr;
-    return eyes ? Rectangle{size.x / 4, 0, size.x / 2, size.y} : Rectangle{0, 0, size.x, size.y};
+    const bool isStereo = camera && camera->GetComponent<StereoView>();
+    if (isStereo) return {size.x / 4, 0, size.x / 2, size.y};
+    return {0, 0, size.x, size.y};
 }
 
 bool IsOnOverlay(const SceneObject& object) {
@@ -129,11 +140,18 @@ bool IsOnOverlay(const SceneObject& object) {
 }
 
 bool IsVisible(const SceneObject& object) {
+    // Without rendering, there are no pictures to compare.
     if (!render::Running()) return true;
-    const bool onScreen = IsOnOverlay(object);
-    const Asset<Texture> with = DrawCanvases(onScreen);
+
+    const bool isOnOverlay = IsOnOverlay(object);
+    const Asset<Texture> pictureWithObject = DrawCanvases(isOnOverlay);
+
+    // This hides the object's graphics until the end of this function.
     const HiddenGraphics hidden(object);
-    return !hidden.Empty() && Differ(*with, *DrawCanvases(onScreen));
+    const bool hasVisibleGraphics = !hidden.Empty();
+    if (!hasVisibleGraphics) return false;
+    const Asset<Texture> pictureWithoutObject = DrawCanvases(isOnOverlay);
+    return Differ(*pictureWithObject, *pictureWithoutObject);
 }
 
 bool HasNoGraphics(const SceneObject& object) {
@@ -142,18 +160,23 @@ bool HasNoGraphics(const SceneObject& object) {
 }
 
 Maybe<SceneObject> WhatHides(const SceneObject& object) {
+    // Another object hides this one if this one can be seen without it.
     const auto hides = [&](const SceneObject& other) {
-        const HiddenGraphics hidden(other);
+        const HiddenGraphics hidden(other);  // only until the end of this lambda
         return !hidden.Empty() && IsVisible(object);
     };
+
     // On the object's own canvas, only objects that are drawn later can hide it: its later siblings, and
     // those of its parents.
     for (const SceneObject* part = &object; part->Parent(); part = part->Parent()) {
         const SceneObject& parent = *part->Parent();
         for (size_t i = part->SiblingIndex() + 1; i < parent.ChildCount(); ++i) {
-            if (parent.Child(i).ActiveInHierarchy() && hides(parent.Child(i))) return &parent.Child(i);
+            SceneObject& sibling = parent.Child(i);
+            if (sibling.ActiveInHierarchy() && hides(sibling)) return &sibling;
         }
     }
+
+    // Other canvases
     for (const Canvas* canvas : Canvas::Roots()) {
         if (!object.IsWithin(canvas->Owner()) && hides(canvas->Owner())) return &canvas->Owner();
     }

@@ -15,12 +15,11 @@ namespace {
 
 /// Usual position of the right hand relative to the head, in metres: x to the right, y up, z ahead. For the
 /// left hand, x is negative.
-constexpr Vector3 Rest{0.2f, -0.4f, 0.35f};
-/// `Turn`: degrees that the head turns when the mouse moves by one pixel. `Reach`: metres that the hand moves
-/// for each step of the wheel.
-constexpr float Turn = 0.2f, Reach = 0.05f;
+constexpr Vector3 UsualHandPosition{0.2f, -0.4f, 0.35f};
+/// How far the mouse turns the head, and how far each step of the wheel moves the hand.
+constexpr float DegreesPerPixel = 0.2f, MetresPerWheelStep = 0.05f;
 /// How far the head can look up and down, in degrees.
-constexpr float Steepest = 80;
+constexpr float SteepestLook = 80;
 
 std::unique_ptr<SimulatedHeadset>& Instance() {
     static std::unique_ptr<SimulatedHeadset> device;
@@ -37,7 +36,9 @@ void SimulatedHeadset::Start(Application& application) {
 }
 
 void SimulatedHeadset::TurnHead(Vector2 degrees) {
-    m_look = {std::clamp(m_look.x + degrees.y, -Steepest, Steepest), WrapDegrees(m_look.y + degrees.x)};
+    // `m_look` holds the angles around the x and y axes, so the two are swapped.
+    m_look = {std::clamp(m_look.x + degrees.y, -SteepestLook, SteepestLook),
+              WrapDegrees(m_look.y + degrees.x)};
 }
 
 void SimulatedHeadset::Move(TrackedNode node, Vector3 way) {
@@ -58,24 +59,32 @@ void SimulatedHeadset::UpdateGyroscope(Input& input) const {
     const Quaternion upright = Quaternion::Euler({90, 0, 0}) * Quaternion::Euler({0, 180, 0});
     const Quaternion turned = upright.Inverse() * Quaternion::Euler({m_look.x, m_look.y, 0});
     input.gyroscope.present = true;
+    // The gyroscope's z axis points in the opposite direction.
     input.gyroscope.attitude = {-turned.x, -turned.y, turned.z, turned.w};
 }
 
 void SimulatedHeadset::Update(Input& input) {
     ReadMouse(input);
-    if (GetBuildProfile() != BuildProfile::Headset) return UpdateGyroscope(input);
+    // The other profiles have no headset to simulate, only the gyroscope of a phone.
+    if (GetBuildProfile() != BuildProfile::Headset) {
+        UpdateGyroscope(input);
+        return;
+    }
+
     SimulateTouchpad(input);
     const Quaternion look = Quaternion::Euler({m_look.x, m_look.y, 0});
     input.SetPose(TrackedNode::Head, TrackedPose{m_head, look});
-    if (m_hands != !input.Controllers().empty()) {
-        using Names = std::vector<std::string>;
-        input.SetControllers(m_hands ? Names{"Scripted Left", "Scripted Right"} : Names{});
-    }
+
+    const bool areConnected = !input.Controllers().empty();
+    if (m_hasControllers && !areConnected) input.SetControllers({"Scripted Left", "Scripted Right"});
+    if (!m_hasControllers && areConnected) input.SetControllers({});
+
+    // Poses are relative to the player's rig, which is the parent of the main camera.
     const Camera* eye = Camera::Main();
-    const Transform* space = eye ? eye->Transform().Parent() : nullptr;
+    const Transform* rig = eye ? eye->Transform().Parent() : nullptr;
     for (const TrackedNode hand : {TrackedNode::LeftHand, TrackedNode::RightHand}) {
-        if (m_hands && space)
-            PlaceHand(hand, input, *space);
+        if (m_hasControllers && rig)
+            PlaceHand(hand, input, *rig);
         else
             input.SetPose(hand, std::nullopt);
     }
@@ -85,20 +94,33 @@ void SimulatedHeadset::Update(Input& input) {
 
 void SimulatedHeadset::ReadMouse(Input& input) {
     const Vector2 mouse = input.MousePosition();
-    const Vector2 way = mouse - std::exchange(m_mouse, mouse);
+    const Vector2 movement = mouse - m_mouse;
+    m_mouse = mouse;
+
     // In each frame, the mouse moves first, then its buttons change. So the movement in the frame of the
     // press comes before the drag, but the movement in the frame of the release still belongs to it.
-    const bool drags = input.ButtonHeld(1) || input.ButtonWentUp(1);
-    if (drags && !input.ButtonWentDown(1)) TurnHead({way.x * Turn, -way.y * Turn});
-    if (GetBuildProfile() != BuildProfile::Headset) return;
-    if (input.ButtonWentDown(0)) input.SetNamedButton("SelectRight", true);
-    if (input.ButtonWentUp(0)) input.SetNamedButton("SelectRight", false);
-    float& ahead = m_moved[Slot(TrackedNode::RightHand)].z;
-    ahead = std::clamp(ahead + input.Scroll().y * Reach, -0.2f, 0.5f);
+    constexpr int LeftButton = 0, RightButton = 1;
+    const bool isDragging = (input.ButtonHeld(RightButton) || input.ButtonWentUp(RightButton)) &&
+                            !input.ButtonWentDown(RightButton);
+    if (isDragging) TurnHead({movement.x * DegreesPerPixel, -movement.y * DegreesPerPixel});
 
+    // The rest is for the hands, which only a headset has.
+    if (GetBuildProfile() != BuildProfile::Headset) return;
+
+    // The left button is the trigger of the right hand.
+    if (input.ButtonWentDown(LeftButton)) input.SetNamedButton("SelectRight", true);
+    if (input.ButtonWentUp(LeftButton)) input.SetNamedButton("SelectRight", false);
+
+    // The wheel moves the right hand along its ray.
+    constexpr float Nearest = -0.2f, Farthest = 0.5f;
+    float& ahead = m_moved[Slot(TrackedNode::RightHand)].z;
+    ahead = std::clamp(ahead + input.Scroll().y * MetresPerWheelStep, Nearest, Farthest);
+
+    // A negative position means that there is no mouse.
     const Camera* eye = Camera::Main();
     if (!eye || mouse.x < 0 || mouse.y < 0) return;
-    m_followsMouse |= !(way == Vector2());
+    const bool hasMoved = !(movement == Vector2());
+    if (hasMoved) m_followsMouse = true;
     if (m_followsMouse) m_aims[Slot(TrackedNode::RightHand)] = PointUnder(mouse, *eye);
 }
 
@@ -108,20 +130,26 @@ Vector3 SimulatedHeadset::PointUnder(Vector2 pixel, const Camera& eye) {
     constexpr float Far = 20;
     const Ray ray = eye.ScreenPointToRay(pixel);
     float nearest = Far;
+
+    // Objects in the world
     RayHit hit;
     if (physics::Raycast(ray, hit, Far)) nearest = hit.distance;
+
+    // Canvases
     ui::PointerData pointer;
     pointer.position = pixel;
     if (const auto system = ui::EventSystem::Current()) system->RaycastAll(pointer, m_results);
     for (const ui::RaycastResult& result : m_results) {
         if (!result.camera) continue;
-        const float away = Distance(result.worldPosition, ray.origin);
-        nearest = std::min(nearest, away);
+        const float distance = Distance(result.worldPosition, ray.origin);
+        nearest = std::min(nearest, distance);
         // A priority above 0 means that the canvas is drawn in front of the world. Nothing in the world can
         // cover it, so aim at it even if something else is nearer.
-        if (result.caster->Priority() == 0) continue;
-        nearest = away;
-        break;
+        const bool isInFrontOfWorld = result.caster->Priority() != 0;
+        if (isInFrontOfWorld) {
+            nearest = distance;
+            break;
+        }
     }
     return ray.origin + ray.direction * nearest;
 }
@@ -130,45 +158,59 @@ Vector3 SimulatedHeadset::PointUnder(Vector2 pixel, const Camera& eye) {
 
 void SimulatedHeadset::SimulateTouchpad(Input& input) {
     using ui::KeyCode;
-    const auto system = ui::EventSystem::Current();
-    SceneObject* typing = system ? system->Selected() : nullptr;
-    const bool free = !typing || !ui::Handles<ui::UpdateSelectedHandler>(*typing);
-    const auto held = [&](char key) { return free && input.KeyHeld(KeyCode(key)) ? 1.0f : 0.0f; };
-    const Vector2 wanted{held('d') - held('a'), held('w') - held('s')};
-    const bool touched = !(m_goal == Vector2());
-    // Don't set the axes of the touchpad while no key presses it: a game pad may be using them.
-    if (!touched && wanted == Vector2()) return;
+    const bool isTyping = ui::EventSystem::IsTyping();
+    const auto held = [&](char key) { return !isTyping && input.KeyHeld(KeyCode(key)) ? 1.0f : 0.0f; };
+    const Vector2 direction{held('d') - held('a'), held('w') - held('s')};
+
+    // Don't set the axes of the touchpad while no key presses it: a game pad may be using them. `m_goal` is 0
+    // while the simulated finger is lifted.
+    const bool wasTouched = !(m_goal == Vector2());
+    if (!wasTouched && direction == Vector2()) return;
+
     // When the keys are released or change direction, lift the simulated finger, but only after it has
     // reached the edge of the touchpad. So even a key press of a single frame is a whole swipe.
-    if (!touched || wanted.x * m_goal.x + wanted.y * m_goal.y > 0)
-        m_goal = wanted;
-    else if (m_finger == m_goal)
+    const bool keepsDirection = direction.x * m_goal.x + direction.y * m_goal.y > 0;
+    const bool hasReachedEdge = m_finger == m_goal;
+    if (!wasTouched || keepsDirection)
+        m_goal = direction;
+    else if (hasReachedEdge)
         m_goal = {};
-    const bool touches = !(m_goal == Vector2());
-    // The simulated finger lands at `First` and slides to the edge of the touchpad with `Speed` per second,
-    // so that each key press is a swipe. Both are shares of the way from the middle to the edge.
-    constexpr float First = 0.3f, Speed = 8;
-    const float slid = m_finger.Length() / std::max(m_goal.Length(), 1.0f),
-                more = Speed * Application::Get().clock.UnscaledFrameTime();
-    m_finger = m_goal * (touched ? std::min(slid + more, 1.0f) : First);
+    const bool isTouched = !(m_goal == Vector2());
+
+    // The simulated finger lands at `FirstShare` of the way from the middle to the edge of the touchpad, and
+    // slides on to the edge, so that each key press is a swipe.
+    constexpr float FirstShare = 0.3f, SharePerSecond = 8;
+    float share = FirstShare;
+    if (wasTouched) {
+        const float lastShare = m_finger.Length() / std::max(m_goal.Length(), 1.0f);
+        share = std::min(lastShare + SharePerSecond * Application::Get().clock.UnscaledFrameTime(), 1.0f);
+    }
+    m_finger = m_goal * share;
     input.SetAxis("TouchpadXRight", m_finger.x);
     input.SetAxis("TouchpadYRight", m_finger.y);
-    if (touched == touches) return;
-    for (const char* button : {"TouchpadTouchedRight", "TouchpadPressedRight"})
-        input.SetNamedButton(button, touches);
+
+    if (isTouched == wasTouched) return;
+    input.SetNamedButton("TouchpadTouchedRight", isTouched);
+    input.SetNamedButton("TouchpadPressedRight", isTouched);
 }
 
 // ---- Hands
 
-void SimulatedHeadset::PlaceHand(TrackedNode hand, Input& input, const Transform& space) const {
+/// Reports the pose of a hand, relative to `rig`.
+void SimulatedHeadset::PlaceHand(TrackedNode hand, Input& input, const Transform& rig) const {
+    // The hands turn with the head, but don't move when it looks up or down.
     const Quaternion body = Quaternion::Euler({0, m_look.y, 0});
     const Vector3& moved = m_moved[Slot(hand)];
     const float side = hand == TrackedNode::LeftHand ? -1.0f : 1.0f;
-    const Vector3 position =
-        m_head + body * (Vector3{Rest.x * side, Rest.y, Rest.z} + Vector3{moved.x, moved.y, 0});
-    const auto& aim = m_aims[Slot(hand)];
+    const Vector3 usual{UsualHandPosition.x * side, UsualHandPosition.y, UsualHandPosition.z};
+    const Vector3 position = m_head + body * (usual + Vector3{moved.x, moved.y, 0});
+
+    // Without a position to point at, the hand points ahead and slightly down.
+    const std::optional<Vector3>& aim = m_aims[Slot(hand)];
     const Vector3 forward =
-        aim ? (space.PointToLocal(*aim) - position).Normalised() : body * Vector3{0, -0.2f, 1}.Normalised();
+        aim ? (rig.PointToLocal(*aim) - position).Normalised() : body * Vector3{0, -0.2f, 1}.Normalised();
+
+    // `moved.z` is the distance along the direction in which the hand points.
     input.SetPose(hand, TrackedPose{position + forward * moved.z, Quaternion::LookRotation(forward)});
 }
 

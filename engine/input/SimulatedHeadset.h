@@ -36,30 +36,36 @@ public:
     /// Points a hand at a position in the world. The right hand follows the mouse again when the mouse moves.
     void Aim(TrackedNode hand, Vector3 position);
     /// Switches both controllers on or off.
-    void EnableControllers(bool there) { m_hands = there; }
+    void EnableControllers(bool enabled) { m_hasControllers = enabled; }
 
 private:
+    /// Returns the hand's index in the arrays below.
     static size_t Slot(TrackedNode hand) { return hand == TrackedNode::RightHand ? 1 : 0; }
     void Update(Input& input);
     void ReadMouse(Input& input);
     void UpdateGyroscope(Input& input) const;
     void SimulateTouchpad(Input& input);
-    void PlaceHand(TrackedNode hand, Input& input, const Transform& space) const;
+    void PlaceHand(TrackedNode hand, Input& input, const Transform& rig) const;
     Vector3 PointUnder(Vector2 pixel, const Camera& eye);
 
     Vector3 m_head{0, 1.6f, 0};
     /// Rotation of the head in degrees: x down, y to the right.
     Vector2 m_look;
+    /// How far each hand is from its usual position, in metres; see Move().
     std::array<Vector3, 2> m_moved;
+    /// The position in the world at which each hand points. Without one, it points ahead.
     std::array<std::optional<Vector3>, 2> m_aims;
+    /// What PointUnder() has found. It's a member so that its memory is used again in the next frame.
     std::vector<ui::RaycastResult> m_results;
+    /// Position of the mouse in the last frame.
     Vector2 m_mouse{-1, -1};
     /// `m_finger`: position of the simulated finger on the touchpad, from -1 to 1 on each axis. `m_goal`: the
     /// position to which it slides. Both are 0 while the finger is lifted.
     Vector2 m_finger, m_goal;
     /// Whether the right hand keeps pointing at what is under the mouse when the user turns or moves.
     bool m_followsMouse = false;
-    bool m_hands = true;
+    /// Whether the controllers are switched on.
+    bool m_hasControllers = true;
 };
 
 }  // namespace engine

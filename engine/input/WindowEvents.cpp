@@ -61,7 +61,10 @@ constexpr PadAxis PadAxes[] = {{SDL_CONTROLLER_AXIS_LEFTX, "ThumbstickXLeft", 1}
 /// layouts don't have.
 int MissingLetter(const SDL_Keysym& key) {
     const int letter = 'a' + key.scancode - SDL_SCANCODE_A;
-    return letter >= 'a' && letter <= 'z' && !SDL_GetScancodeFromKey(letter) ? letter : 0;
+    const bool isLetterKey = letter >= 'a' && letter <= 'z';
+    if (!isLetterKey) return 0;
+    const bool isInLayout = SDL_GetScancodeFromKey(letter) != SDL_SCANCODE_UNKNOWN;
+    return isInLayout ? 0 : letter;
 }
 
 KeyCode CodeOf(const SDL_Keysym& key) {
@@ -69,7 +72,10 @@ KeyCode CodeOf(const SDL_Keysym& key) {
         if (from == key.sym) return to;
     }
     if (const int letter = MissingLetter(key)) return static_cast<KeyCode>(letter);
-    return key.sym > 0 && key.sym < 128 ? static_cast<KeyCode>(key.sym) : KeyCode::None;
+
+    // For ASCII characters, SDL and KeyCode use the same numbers.
+    const bool isAscii = key.sym > 0 && key.sym < 128;
+    return isAscii ? static_cast<KeyCode>(key.sym) : KeyCode::None;
 }
 
 uint32_t Modifiers(uint16_t state) {
@@ -87,28 +93,38 @@ uint32_t Modifiers(uint16_t state) {
 /// at the lower left.
 Vector2 ToScreen(float x, float y) {
     const Vector2 screen = render::ScreenSize();
+    // Without a window, SDL leaves these values unchanged.
     int width = static_cast<int>(screen.x), height = static_cast<int>(screen.y);
     SDL_GetWindowSize(render::Window(), &width, &height);
     return {x * screen.x / static_cast<float>(width), screen.y - y * screen.y / static_cast<float>(height)};
 }
 
-int MouseButton(uint8_t button) { return button == SDL_BUTTON_LEFT ? 0 : button == SDL_BUTTON_RIGHT ? 1 : 2; }
+/// Converts SDL's number of a mouse button to that of ui::InputSource. All additional buttons count as the
+/// middle one.
+int MouseButton(uint8_t button) {
+    if (button == SDL_BUTTON_LEFT) return 0;
+    if (button == SDL_BUTTON_RIGHT) return 1;
+    return 2;
+}
 
+/// Opens all game pads, so that SDL reports their events. Reports each as a pair of hand controllers.
 void OpenPads(Input& input) {
     std::vector<std::string> names;
     for (int i = 0; i < SDL_NumJoysticks(); ++i) {
         if (!SDL_IsGameController(i)) continue;
         SDL_GameControllerOpen(i);
-        const char* known = SDL_GameControllerNameForIndex(i);
-        const std::string name = known ? known : "Controller";
+        const char* model = SDL_GameControllerNameForIndex(i);
+        const std::string name = model ? model : "Controller";
         names.insert(names.end(), {name + " Left", name + " Right"});
     }
     input.SetControllers(std::move(names));
 }
 
 void HandleFingerEvent(const SDL_TouchFingerEvent& finger, ui::TouchPhase phase, Input& input) {
+    // SDL's positions are shares of the window's size, counted from the upper left.
     const Vector2 screen = render::ScreenSize();
-    input.Touch(static_cast<int>(finger.fingerId), phase, {finger.x * screen.x, (1 - finger.y) * screen.y});
+    const Vector2 position{finger.x * screen.x, (1 - finger.y) * screen.y};
+    input.Touch(static_cast<int>(finger.fingerId), phase, position);
 }
 
 void HandleWindowEvent(const SDL_WindowEvent& event, Application& application, Input& input) {
@@ -128,13 +144,37 @@ void HandleWindowEvent(const SDL_WindowEvent& event, Application& application, I
 /// letters. SDL then also reports the layout's own letter, as text in the next event, which must be ignored.
 /// On other layouts, text after a shortcut may come from an input method, so it must be kept.
 bool IsShortcut(const SDL_Event& event) {
-    return event.type == SDL_KEYDOWN && MissingLetter(event.key.keysym) &&
-           (Modifiers(event.key.keysym.mod) & (ui::ShortcutKey | ui::AltKey)) == ui::ShortcutKey;
+    if (event.type != SDL_KEYDOWN) return false;
+    const bool hasLatinLetters = !MissingLetter(event.key.keysym);
+    if (hasLatinLetters) return false;
+
+    // With Alt as well, the keys type a special character on some layouts.
+    const uint32_t modifiers = Modifiers(event.key.keysym.mod);
+    return (modifiers & ui::ShortcutKey) && !(modifiers & ui::AltKey);
+}
+
+void HandlePadButton(const SDL_ControllerButtonEvent& event, Input& input) {
+    for (const PadButton& pad : PadButtons) {
+        if (pad.button == event.button)
+            input.SetNamedButton(pad.name, event.type == SDL_CONTROLLERBUTTONDOWN);
+    }
+}
+
+void HandlePadAxis(const SDL_ControllerAxisEvent& event, Input& input) {
+    constexpr float Largest = 32767;
+    // An axis of the game pad can stand for several of Input's axes.
+    for (const PadAxis& pad : PadAxes) {
+        if (pad.axis == event.axis)
+            input.SetAxis(pad.name, static_cast<float>(event.value) / Largest * pad.factor);
+    }
 }
 
 void HandleEvent(const SDL_Event& event, Application& application, Input& input) {
-    static bool shortcut = false;
-    const bool afterShortcut = std::exchange(shortcut, IsShortcut(event));
+    // The text after some shortcuts must be ignored; see IsShortcut().
+    static bool wasShortcut = false;
+    const bool isAfterShortcut = wasShortcut;
+    wasShortcut = IsShortcut(event);
+
     switch (event.type) {
         case SDL_QUIT:
             application.Quit();
@@ -148,7 +188,7 @@ void HandleEvent(const SDL_Event& event, Application& application, Input& input)
                          Modifiers(event.key.keysym.mod));
             break;
         case SDL_TEXTINPUT:
-            if (!afterShortcut) input.Type(event.text.text);
+            if (!isAfterShortcut) input.Type(event.text.text);
             break;
         case SDL_MOUSEMOTION:
             // Ignore mouse events that SDL creates for touches. The touches themselves are read below.
@@ -181,16 +221,10 @@ void HandleEvent(const SDL_Event& event, Application& application, Input& input)
             break;
         case SDL_CONTROLLERBUTTONDOWN:
         case SDL_CONTROLLERBUTTONUP:
-            for (const PadButton& pad : PadButtons) {
-                if (pad.button == event.cbutton.button)
-                    input.SetNamedButton(pad.name, event.type == SDL_CONTROLLERBUTTONDOWN);
-            }
+            HandlePadButton(event.cbutton, input);
             break;
         case SDL_CONTROLLERAXISMOTION:
-            for (const PadAxis& pad : PadAxes) {
-                if (pad.axis == event.caxis.axis)
-                    input.SetAxis(pad.name, static_cast<float>(event.caxis.value) / 32767 * pad.factor);
-            }
+            HandlePadAxis(event.caxis, input);
             break;
         default:
             break;
@@ -209,35 +243,49 @@ public:
     bool Accepts(const SDL_Event& event) {
         switch (event.type) {
             case SDL_MOUSEMOTION:
-            // Window events after a press also wait. If the window loses the focus, the button is released,
-            // and that mustn't happen in the frame of the press.
+                return !m_hasClick;
             case SDL_WINDOWEVENT:
-                return !m_button;
+                // If the window loses the focus, the button is released, and that mustn't happen in the frame
+                // of the press.
+                return !m_hasClick;
             case SDL_KEYDOWN:
             case SDL_TEXTINPUT:
-                return m_typed = true;
+                m_hasTyping = true;
+                return true;
             case SDL_MOUSEBUTTONDOWN:
                 // If text was typed in this frame, a click has to wait for the next frame: it may select
                 // another text field, which would get that text.
-                if (m_typed) return false;
-                [[fallthrough]];
+                if (m_hasTyping) return false;
+                return AcceptsClick(event.button.button);
             case SDL_MOUSEBUTTONUP:
-                m_button = true;
-                return m_buttons.insert(event.button.button).second;
+                return AcceptsClick(event.button.button);
             case SDL_FINGERMOTION:
                 return !m_fingers.contains(event.tfinger.fingerId);
             case SDL_FINGERDOWN:
-                if (m_typed) return false;
-                [[fallthrough]];
+                // As for the mouse, the touch may select another text field.
+                if (m_hasTyping) return false;
+                return AcceptsTouch(event.tfinger.fingerId);
             case SDL_FINGERUP:
-                return m_fingers.insert(event.tfinger.fingerId).second;
+                return AcceptsTouch(event.tfinger.fingerId);
             default:
                 return true;
         }
     }
 
 private:
-    bool m_button = false, m_typed = false;
+    /// Accepts one press or release of each mouse button.
+    bool AcceptsClick(uint8_t button) {
+        m_hasClick = true;
+        return m_buttons.insert(button).second;
+    }
+    /// Accepts one press or release of each finger.
+    bool AcceptsTouch(SDL_FingerID finger) { return m_fingers.insert(finger).second; }
+
+    /// Whether a mouse button was pressed or released in this frame.
+    bool m_hasClick = false;
+    /// Whether a key was pressed or text was typed in this frame.
+    bool m_hasTyping = false;
+    /// The mouse buttons and fingers that were pressed or released in this frame.
     std::set<uint8_t> m_buttons;
     std::set<SDL_FingerID> m_fingers;
 };
@@ -259,22 +307,22 @@ bool InitDevices() {
 }  // namespace
 
 void ReadQueuedEvents(Application& application, Input& input) {
+    // An event that has to wait for the next frame stays in `event` until the next call.
     static SDL_Event event;
-    static bool waits = false;
+    static bool isWaiting = false;
+
+    // Some events can't be reported in the same frame, such as the press and the release of a button.
     FrameEvents events;
-    while (std::exchange(waits, false) || SDL_PollEvent(&event)) {
-        if (!events.Accepts(event)) {
-            waits = true;
-            return;
-        }
+    while (isWaiting || SDL_PollEvent(&event)) {
+        isWaiting = !events.Accepts(event);
+        if (isWaiting) return;
         HandleEvent(event, application, input);
     }
 }
 
 void ReadWindowEvents(Application& application, Input& input) {
     if (!render::Window()) return;
-    static const bool padsToo = InitDevices();
-    (void)padsToo;
+    [[maybe_unused]] static const bool hasPads = InitDevices();  // only at the first call
     UpdateInputMethod();
     ReadQueuedEvents(application, input);
 }

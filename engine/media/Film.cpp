@@ -13,7 +13,7 @@ namespace engine {
 
 namespace {
 
-float g_volumeOfAll = 1;
+float g_masterVolume = 1;
 
 std::vector<std::weak_ptr<Film>>& Films() {
     static std::vector<std::weak_ptr<Film>>& films = *new std::vector<std::weak_ptr<Film>>;
@@ -34,38 +34,47 @@ struct Readers {
     /// Returns true if no more films may be opened. Without this limit, a space with many films could use up
     /// all memory and processor time.
     bool Full() {
-        constexpr int Most = 16;
+        constexpr int MaxFilms = 16;
         std::lock_guard lock(mutex);
-        return count >= Most;
+        return count >= MaxFilms;
     }
-    void Add(int more) {
+    void ChangeCount(int difference) {
         std::lock_guard lock(mutex);
-        count += more;
+        count += difference;
         changed.notify_all();
     }
 };
 
+/// Reads a film, on a thread of its own.
+void RunReader(std::shared_ptr<FilmWork> work) {
+    work->Attempt([&] { ReadFilm(work); });
+    // Free the film's data before the count decreases: at 0, the process may exit.
+    work = nullptr;
+    Readers::Get().ChangeCount(-1);
+}
+
+FilmEvent EventFor(FilmWork::Failure failure) {
+    return failure == FilmWork::Failure::Load ? FilmEvent::LoadFailed : FilmEvent::DecodingFailed;
+}
+
 }  // namespace
 
 std::shared_ptr<Film> Film::Open(const std::string& address, const FilmOptions& options) {
-    const bool full = Readers::Get().Full();
-    if (full) LogWarning("Can't open another film: too many are already open");
+    const bool tooMany = Readers::Get().Full();
+    if (tooMany) LogWarning("Can't open another film: too many are already open");
     // If there are too many films, open an empty address: the new film then fails with LoadFailed, like any
     // film that can't be loaded.
-    std::shared_ptr<Film> film(new Film(full ? "" : address, options));
+    std::shared_ptr<Film> film(new Film(tooMany ? "" : address, options));
     Films().push_back(film);
-    Readers::Get().Add(1);
-    std::thread([work = film->m_work]() mutable {
-        work->Attempt([&] { ReadFilm(work); });
-        work = nullptr;
-        Readers::Get().Add(-1);
-    }).detach();
+
+    Readers::Get().ChangeCount(1);
+    std::thread(RunReader, film->m_work).detach();
     return film;
 }
 
 Film::Film(const std::string& address, const FilmOptions& options)
     : m_work(std::make_shared<FilmWork>(address, options)), m_sound(std::make_shared<FilmSound>(m_work)) {
-    if (options.start > 0) m_work->Seek(options.start, true);
+    if (options.start > 0) m_work->Seek(options.start, /*exactly=*/true);
 }
 
 Film::~Film() {
@@ -77,6 +86,8 @@ void Film::EndAll() {
     for (const std::weak_ptr<Film>& each : Films()) {
         if (const auto film = each.lock()) film->m_work->End();
     }
+
+    // Let the threads free their data before the process exits, but don't wait long for one that hangs.
     Readers& readers = Readers::Get();
     std::unique_lock lock(readers.mutex);
     readers.changed.wait_for(lock, std::chrono::seconds(2), [&] { return readers.count == 0; });
@@ -90,21 +101,26 @@ void Film::Play() {
     m_playing = true;
 }
 
-void Film::Pause() { m_playing = m_started = false; }
+void Film::Pause() { m_playing = m_raisedStarted = false; }
 
 void Film::Seek(double seconds, bool exact) {
-    if (m_failed || (m_ready && std::isinf(m_duration) && !m_finished)) return;
+    if (m_failed) return;
+    // A live stream can't seek. But when it has finished, Play() can start it again.
+    if (IsLive() && !m_finished) return;
+
     m_clock = std::max(seconds, 0.0);
     if (m_ready) m_clock = std::min(m_clock, m_duration);
     m_shift = 0;
     m_work->Seek(m_clock, exact);
     m_sound->Continue(m_clock);
     m_finished = false;
-    m_settling = m_begins = m_seeking = true;
+    m_loading = m_hasNewPosition = m_seeking = true;
 }
 
 void Film::SetLoop(bool loop) {
-    if (m_work->loop.exchange(loop) == loop) return;
+    const bool before = m_work->loop.exchange(loop);
+    if (loop == before) return;
+    // Wake up the reader, which may be waiting at the film's end.
     std::lock_guard lock(m_work->mutex);
     m_work->changed.notify_all();
 }
@@ -113,37 +129,49 @@ void Film::SetSpeed(float speed) {
     speed = std::max(speed, 0.0f);
     if (speed == m_speed) return;
     m_speed = speed;
+    // Discard the sound that the mixer has already read, since the film won't be in step with it any more.
     m_sound->Continue(m_clock);
 }
 void Film::SetVolume(float volume) { m_sound->volume = volume; }
 void Film::SetYaw(float yaw) { m_sound->yaw = yaw; }
-float Film::MasterVolume() { return g_volumeOfAll; }
-void Film::SetMasterVolume(float volume) { g_volumeOfAll = volume; }
+float Film::MasterVolume() { return g_masterVolume; }
+void Film::SetMasterVolume(float volume) { g_masterVolume = volume; }
 
 // --- State, sound and video
 
+/// Returns true for a live stream, once the film is ready.
+bool Film::IsLive() const { return std::isinf(m_duration); }
+
 double Film::Position() const {
-    if (m_finished && !std::isinf(m_duration)) return m_duration;
-    return std::clamp(m_clock - m_shift, 0.0, m_ready ? m_duration : m_clock);
+    if (m_finished && !IsLive()) return m_duration;
+    // The clock keeps increasing while the film loops. `m_shift` is its difference to the position in the
+    // film.
+    const double position = std::max(m_clock - m_shift, 0.0);
+    return m_ready ? std::min(position, m_duration) : position;
 }
 
 std::shared_ptr<SoundStream> Film::CreateSoundStream() {
-    const auto before = std::exchange(m_sound, std::make_shared<FilmSound>(m_work));
-    before->End();
-    m_sound->volume = before->volume;
-    m_sound->yaw = before->yaw;
+    const std::shared_ptr<FilmSound> previous = m_sound;
+    m_sound = std::make_shared<FilmSound>(m_work);
+    previous->End();
+
+    m_sound->volume = previous->volume;
+    m_sound->yaw = previous->yaw;
     m_sound->Continue(m_clock);
     return m_sound;
 }
 
 bool Film::UpdateTexture(Asset<Texture>& texture) {
-    if (!m_fresh) return false;
-    m_fresh = false;
-    if (!texture || texture->Width() != m_width || texture->Height() != m_height) {
-        texture = Asset<Texture>::Make(m_width, m_height, std::exchange(m_pixels, {}));
-        texture->wrap = TextureWrap::Clamp;
-    } else {
+    if (!m_hasNewPicture) return false;
+    m_hasNewPicture = false;
+
+    const bool fits = texture && texture->Width() == m_width && texture->Height() == m_height;
+    if (fits) {
+        // `m_pixels` gets the previous video frame, whose memory the decoder will reuse.
         texture->SwapBytes(m_pixels);
+    } else {
+        texture = Asset<Texture>::Make(m_width, m_height, std::move(m_pixels));
+        texture->wrap = TextureWrap::Clamp;
     }
     return true;
 }
@@ -166,167 +194,305 @@ void Film::Update(double seconds) {
         ResumeIfLoaded();
         if (!m_failed && m_ready) Advance(seconds * static_cast<double>(m_speed));
     }
-    for (size_t i = 0; i < m_texts.size(); ++i) engine::CallHook(std::function(onText), m_texts[i]);
-    m_texts.clear();
-    // Call a copy of `onEvent`, since the handler may close this film and set `onEvent` to null.
-    for (size_t i = 0; i < m_events.size(); ++i) engine::CallHook(std::function(onEvent), m_events[i]);
-    m_events.clear();
+    RaiseEvents();
 }
 
+/// After opening, a seek or a stall: lets playback continue as soon as there is enough data. Fails if the
+/// film can't be played.
 void Film::ResumeIfLoaded() {
-    FilmWork& work = *m_work;
-    if (work.broken) return Fail(FilmEvent::DecodingFailed);
-    if (!m_settling) return;
-    if (work.failure != FilmWork::Failure::None && !work.known) return Fail(FilmEvent::LoadFailed);
-    if (!work.known || work.LacksData(FilmWork::Pictures) || work.LacksData(FilmWork::Sound)) return;
-    const bool nothing = work.pictures.empty() && work.sound.empty();
-    if (nothing && !work.done) return;
-    if (nothing && (work.failure != FilmWork::Failure::None || !m_ready))
-        return Fail(work.failure == FilmWork::Failure::Load ? FilmEvent::LoadFailed
-                                                            : FilmEvent::DecodingFailed);
-    constexpr double Reserve = 0.5;
-    const double reserve = std::max(work.queued[FilmWork::Pictures], work.queued[FilmWork::Sound]);
-    if (m_buffering && !work.full && !work.readAll && reserve < Reserve) return;
-    m_settling = false;
-    if (std::exchange(m_begins, false)) {
-        m_hasPictures = work.has[FilmWork::Pictures];
-        m_hasSound = work.has[FilmWork::Sound];
-        m_duration = work.duration;
-        if (!m_ready) {
-            m_width = work.width;
-            m_height = work.height;
-        }
-        const bool found = work.exact && !std::isinf(m_duration);
-        m_clock = found || nothing         ? std::min(work.target, m_duration)
-                  : !work.pictures.empty() ? work.pictures.front().place
-                                           : work.sound.front().place;
-        m_pictureEnd = m_clock;
-        m_wantsPicture = true;
-        m_sound->Continue(m_clock);
+    const FilmWork& work = *m_work;
+    if (work.threadFailed) {
+        Fail(FilmEvent::DecodingFailed);
+        return;
     }
-    if (!std::exchange(m_ready, true)) QueueEvent(FilmEvent::Ready);
-    if (std::exchange(m_buffering, false)) QueueEvent(FilmEvent::FinishedBuffering);
-    if (std::exchange(m_seeking, false)) QueueEvent(FilmEvent::FinishedSeeking);
+    if (!m_loading) return;
+
+    const bool hasFailure = work.failure != FilmWork::Failure::None;
+    if (!work.isOpen) {
+        if (hasFailure) Fail(FilmEvent::LoadFailed);
+        return;
+    }
+    if (work.LacksData(FilmWork::Pictures) || work.LacksData(FilmWork::Sound)) return;
+
+    const bool hasData = !work.pictures.empty() || !work.sound.empty();
+    if (!hasData) {
+        // Until the whole film is decoded, some data may still come.
+        if (!work.decodedAll) return;
+        // After a seek to the end of a film, there is nothing left to play. Otherwise, that is a failure.
+        const bool isAtEnd = m_ready && !hasFailure;
+        if (!isAtEnd) {
+            Fail(EventFor(work.failure));
+            return;
+        }
+    }
+    // After a stall, wait until some more is read, or playback would soon stall again.
+    if (m_buffering && !HasReserve()) return;
+    FinishLoading();
 }
 
+/// Lets playback continue, and reports what has finished: opening, buffering or a seek.
+void Film::FinishLoading() {
+    m_loading = false;
+    if (m_hasNewPosition) {
+        m_hasNewPosition = false;
+        StartAtTarget();
+    }
+    if (!m_ready) {
+        m_ready = true;
+        QueueEvent(FilmEvent::Ready);
+    }
+    if (m_buffering) {
+        m_buffering = false;
+        QueueEvent(FilmEvent::FinishedBuffering);
+    }
+    if (m_seeking) {
+        m_seeking = false;
+        QueueEvent(FilmEvent::FinishedSeeking);
+    }
+}
+
+/// Returns true if enough was read to resume after a stall, or if the reader has no reason to read more.
+bool Film::HasReserve() const {
+    const FilmWork& work = *m_work;
+    constexpr double MinSeconds = 0.5;
+    const double seconds =
+        std::max(work.queuedSeconds[FilmWork::Pictures], work.queuedSeconds[FilmWork::Sound]);
+    return seconds >= MinSeconds || work.isQueueFull || work.readAll;
+}
+
+/// Sets the clock to the position from which the film was read: its beginning, or the target of a seek. Also
+/// updates what is known about the film, since it may have been opened again in another quality.
+void Film::StartAtTarget() {
+    const FilmWork& work = *m_work;
+    m_hasPictures = work.hasTrack[FilmWork::Pictures];
+    m_hasSound = work.hasTrack[FilmWork::Sound];
+    m_duration = work.duration;
+    // Later, the size changes when the first video frame of another size is shown.
+    if (!m_ready) {
+        m_width = work.width;
+        m_height = work.height;
+    }
+
+    // After an inexact seek, and in a live stream, start where the first decoded data begins.
+    const bool isAtEnd = work.pictures.empty() && work.sound.empty();
+    const bool startsExactly = work.isExact && !IsLive();
+    if (isAtEnd || startsExactly)
+        m_clock = std::min(work.target, m_duration);
+    else if (!work.pictures.empty())
+        m_clock = work.pictures.front().place;
+    else
+        m_clock = work.sound.front().place;
+    m_pictureEnd = m_clock;
+
+    // Show the first video frame in any case, even if the film is paused.
+    m_showsNextPictureEarly = true;
+    m_sound->Continue(m_clock);
+}
+
+/// Advances the film by `seconds` if it is playing, and takes the video frames and texts that are due.
 void Film::Advance(double seconds) {
-    FilmWork& work = *m_work;
-    const bool moves = m_playing && !m_settling;
-    m_sound->paused = !moves;
+    const bool isMoving = m_playing && !m_loading;
+    m_sound->paused = !isMoving;
     m_sound->silent = m_speed != 1;
-    if (moves) {
-        if (!std::exchange(m_started, true)) QueueEvent(FilmEvent::Started);
-        AdvanceClock(seconds);
-        while (!work.rounds.empty() && work.rounds.front().place <= m_clock) {
-            // Looping was turned off after the film's beginning had been read again. So finish here.
-            if (!work.loop) return Finish();
-            m_shift = work.rounds.front().shift;
-            work.rounds.pop_front();
+    if (isMoving) {
+        if (!m_raisedStarted) {
+            m_raisedStarted = true;
+            QueueEvent(FilmEvent::Started);
         }
+        AdvanceClock(seconds);
+        BeginDueRounds();
+        // Instead of beginning another round, the film finishes if it doesn't loop any more.
+        if (m_finished) return;
         m_sound->SkipUnheard(m_clock, seconds);
     }
+
+    // A film that isn't playing still shows its first video frame, and the one at the target of a seek.
     DequeuePictures();
-    while (!work.texts.empty() && work.texts.front().place <= m_clock) {
-        m_texts.push_back(std::move(work.texts.front().text));
-        work.texts.pop_front();
-    }
-    if (moves) FinishWhenOver();
-    work.clock = m_clock;
-    work.clockRead = std::chrono::steady_clock::now();
-    work.clockRuns = moves && !m_showsEveryFrame && !Application::Get().clock.IsManual();
+    DequeueTexts();
+    if (isMoving) FinishWhenOver();
+    ReportClock(isMoving);
 }
 
 /// Advances the film's clock by `seconds`, and corrects the clock to stay in sync with the sound that is
 /// being heard. The clock stands still while the next sound or video frame is missing.
 void Film::AdvanceClock(double seconds) {
     const FilmWork& work = *m_work;
-    double clock = m_clock + seconds;
-    if (const auto heard = m_sound->TakeHeardTime()) {
-        constexpr double Far = 0.15, Share = 0.1;
-        const double difference = *heard - m_clock;
-        clock += std::abs(difference) > Far ? difference : difference * Share;
-    }
-    const bool sounds = m_hasSound && !(work.sound.empty() && !work.LacksData(FilmWork::Sound));
-    double limit = clock;
-    if (sounds && work.sound.empty())
+    const double target = m_clock + seconds + TakeSoundCorrection();
+
+    // The clock stops where the sound is missing. Video only stops it if no sound is left.
+    double limit = target;
+    const bool lacksSound = m_hasSound && work.LacksData(FilmWork::Sound);
+    const bool hasSoundLeft = m_hasSound && !work.sound.empty();
+    if (lacksSound)
         limit = m_sound->ReadPosition();
-    else if (!sounds && work.LacksData(FilmWork::Pictures))
+    else if (!hasSoundLeft && work.LacksData(FilmWork::Pictures))
         limit = m_pictureEnd;
-    // With a manual clock, as in tests, the application's frames can pass faster than the film is decoded.
-    // Wait for the decoder then, so that no video frame is skipped.
-    const bool awaited = work.LacksData(FilmWork::Pictures);
-    const bool late = awaited && Application::Get().clock.IsManual();
-    const bool everyFrame = m_showsEveryFrame && (awaited || !work.pictures.empty());
+
     // If there is a gap between two video frames, the clock may advance until the second one begins.
-    const double next = work.pictures.empty() ? m_pictureEnd : work.pictures.front().place;
-    if ((late || everyFrame) && std::max(next, m_pictureEnd) < limit) {
-        limit = std::max(next, m_pictureEnd);
+    const double nextPictureTime =
+        work.pictures.empty() ? m_pictureEnd : std::max(work.pictures.front().place, m_pictureEnd);
+    if (nextPictureTime < limit && MustShowNextPicture()) {
+        limit = nextPictureTime;
+        // The sound waits, too, so that it doesn't get ahead of the video.
         m_sound->paused = true;
     }
-    const bool stalls = limit < clock;
-    if (stalls) clock = std::max(limit, std::min(m_clock, clock));
-    m_clock = clock;
-    // Report stalls as buffering only after this many seconds, and only for films from the web: files never
-    // stall for long.
-    constexpr double Noticed = 0.15;
-    const bool starves = stalls && !work.readAll && work.packets[FilmWork::Pictures].empty() &&
-                         work.packets[FilmWork::Sound].empty() && WebAccess::IsWeb(work.address);
-    m_stalled = starves ? m_stalled + seconds : 0;
-    if (m_stalled < Noticed) return;
-    m_stalled = 0;
-    m_settling = m_buffering = true;
+
+    const bool isStalled = limit < target;
+    if (!isStalled) {
+        m_clock = target;
+        m_starvedSeconds = 0;
+        return;
+    }
+    // Stop at the limit. But don't go back to it if the clock has already passed it.
+    m_clock = std::max(limit, std::min(m_clock, target));
+    BufferIfStarved(seconds);
+}
+
+/// Returns the seconds to add to the clock so that it stays in sync with the sound that is being heard.
+double Film::TakeSoundCorrection() {
+    const std::optional<double> heardTime = m_sound->TakeHeardTime();
+    if (!heardTime) return 0;
+    // Correct small differences gradually, so that the video runs evenly.
+    constexpr double SmallSeconds = 0.15, SharePerFrame = 0.1;
+    const double difference = *heardTime - m_clock;
+    return std::abs(difference) > SmallSeconds ? difference : difference * SharePerFrame;
+}
+
+/// Returns true if the clock must not advance past the next video frame before that frame is shown.
+/// Otherwise, frames that come too late are skipped.
+bool Film::MustShowNextPicture() const {
+    const FilmWork& work = *m_work;
+    const bool isMissing = work.LacksData(FilmWork::Pictures);
+    if (m_showsEveryFrame) return isMissing || !work.pictures.empty();
+    // With a manual clock, as in tests, the application's frames can pass faster than the film is decoded.
+    // Wait for the decoder then, so that no video frame is skipped.
+    return isMissing && Application::Get().clock.IsManual();
+}
+
+/// Starts buffering if the clock has stood still for a moment because nothing arrives from the web. Called in
+/// every frame in which the clock stands still. `seconds`: duration of that frame.
+void Film::BufferIfStarved(double seconds) {
+    const FilmWork& work = *m_work;
+    const bool hasPackets =
+        !work.packets[FilmWork::Pictures].empty() || !work.packets[FilmWork::Sound].empty();
+    // Files never stall for long.
+    const bool isStarved = !hasPackets && !work.readAll && WebAccess::IsWeb(work.address);
+    if (!isStarved) {
+        m_starvedSeconds = 0;
+        return;
+    }
+    m_starvedSeconds += seconds;
+    constexpr double NoticeableSeconds = 0.15;
+    if (m_starvedSeconds < NoticeableSeconds) return;
+
+    m_starvedSeconds = 0;
+    m_loading = m_buffering = true;
     QueueEvent(FilmEvent::StartedBuffering);
     // Switch to a lower quality only at every second stall, since a single one may be bad luck.
-    if (++m_waits % 2 == 0 && work.hasSmaller) LowerQuality();
+    ++m_bufferingCount;
+    const bool isSecondStall = m_bufferingCount % 2 == 0;
+    if (isSecondStall && work.hasLowerQuality) LowerQuality();
 }
 
 /// Switches to a lower quality, because the connection is too slow. For a live stream, the clock restarts at
 /// 0, and `m_shift` makes Position() continue from the old value.
 void Film::LowerQuality() {
-    const double place = Position();
-    m_clock = std::isinf(m_duration) ? 0 : place;
-    m_shift = m_clock - place;
-    m_begins = true;
+    const double position = Position();
+    m_clock = IsLive() ? 0 : position;
+    m_shift = m_clock - position;
+    m_hasNewPosition = true;
     m_sound->Continue(m_clock);
-    m_work->SeekLocked(m_clock, true);
-    m_work->wantsSmaller = true;
+    m_work->SeekLocked(m_clock, /*exactly=*/true);
+    m_work->wantsLowerQuality = true;
 }
 
-void Film::DequeuePictures() {
-    FilmWork& work = *m_work;
-    constexpr double Near = 0.002;
-    while (!work.pictures.empty() && (m_wantsPicture || work.pictures.front().place <= m_clock + Near)) {
-        FilmWork::Picture& picture = work.pictures.front();
-        if (!m_pixels.empty()) work.sparePixels.push_back(std::move(m_pixels));
-        m_pixels = std::move(picture.pixels);
-        m_pictureEnd = picture.end;
-        m_fresh = true;
-        m_wantsPicture = false;
-        const bool differs = picture.width != m_width || picture.height != m_height;
-        m_width = picture.width;
-        m_height = picture.height;
-        work.pictures.pop_front();
-        work.changed.notify_all();
-        if (!std::exchange(m_hadPicture, true))
-            QueueEvent(FilmEvent::FirstPicture);
-        else if (differs)
-            QueueEvent(FilmEvent::SizeChanged);
+/// Begins the next round of a looping film once the clock has reached it.
+void Film::BeginDueRounds() {
+    std::deque<FilmWork::Round>& rounds = m_work->rounds;
+    while (!rounds.empty() && rounds.front().place <= m_clock) {
+        // Looping was turned off after the film's beginning had been read again. So finish here.
+        if (!m_work->loop) {
+            Finish();
+            return;
+        }
+        m_shift = rounds.front().shift;
+        rounds.pop_front();
     }
+}
+
+/// Takes all video frames that are due. Only the last one will be seen.
+void Film::DequeuePictures() {
+    while (IsNextPictureDue()) DequeuePicture();
+}
+
+bool Film::IsNextPictureDue() const {
+    const std::deque<FilmWork::Picture>& pictures = m_work->pictures;
+    if (pictures.empty()) return false;
+    // Timestamps in files are rounded. So a frame may be this many seconds early.
+    constexpr double Tolerance = 0.002;
+    return m_showsNextPictureEarly || pictures.front().place <= m_clock + Tolerance;
+}
+
+void Film::DequeuePicture() {
+    FilmWork& work = *m_work;
+    // Let the decoder reuse the memory of the previous video frame.
+    if (!m_pixels.empty()) work.sparePixels.push_back(std::move(m_pixels));
+
+    FilmWork::Picture picture = std::move(work.pictures.front());
+    work.pictures.pop_front();
+    // The decoder now has room for another video frame.
+    work.changed.notify_all();
+
+    const bool hasNewSize = picture.width != m_width || picture.height != m_height;
+    m_width = picture.width;
+    m_height = picture.height;
+    m_pixels = std::move(picture.pixels);
+    m_pictureEnd = picture.end;
+    m_hasNewPicture = true;
+    m_showsNextPictureEarly = false;
+
+    if (!m_raisedFirstPicture) {
+        m_raisedFirstPicture = true;
+        QueueEvent(FilmEvent::FirstPicture);
+    } else if (hasNewSize) {
+        QueueEvent(FilmEvent::SizeChanged);
+    }
+}
+
+void Film::DequeueTexts() {
+    std::deque<FilmWork::Text>& texts = m_work->texts;
+    while (!texts.empty() && texts.front().place <= m_clock) {
+        m_texts.push_back(std::move(texts.front().text));
+        texts.pop_front();
+    }
+}
+
+/// Tells the decoder how the film's clock advances, so that it doesn't convert video frames that would come
+/// too late.
+void Film::ReportClock(bool isMoving) {
+    FilmWork& work = *m_work;
+    work.clock = m_clock;
+    work.clockUpdated = std::chrono::steady_clock::now();
+    work.clockRuns = isMoving && !m_showsEveryFrame && !Application::Get().clock.IsManual();
 }
 
 void Film::FinishWhenOver() {
     const FilmWork& work = *m_work;
-    const bool over = work.done && !work.ShouldLoop() && work.pictures.empty() && work.sound.empty() &&
-                      m_clock >= std::max(m_pictureEnd, m_sound->ReadPosition());
-    if (!over) return;
-    if (work.failure != FilmWork::Failure::None)
-        return Fail(work.failure == FilmWork::Failure::Load ? FilmEvent::LoadFailed
-                                                            : FilmEvent::DecodingFailed);
-    Finish();
+    const bool hasMore =
+        !work.decodedAll || work.ShouldLoop() || !work.pictures.empty() || !work.sound.empty();
+    // The last video frame and the last sound are played to their end.
+    const bool isAtEnd = m_clock >= std::max(m_pictureEnd, m_sound->ReadPosition());
+    if (hasMore || !isAtEnd) return;
+
+    // If reading has failed midway, the film fails only now, after everything before that has been played.
+    if (work.failure == FilmWork::Failure::None)
+        Finish();
+    else
+        Fail(EventFor(work.failure));
 }
 
 void Film::Finish() {
-    m_playing = m_started = false;
+    m_playing = m_raisedStarted = false;
     m_sound->paused = true;
     m_finished = true;
     QueueEvent(FilmEvent::Finished);
@@ -334,9 +500,25 @@ void Film::Finish() {
 
 void Film::Fail(FilmEvent event) {
     m_failed = true;
-    m_playing = m_started = false;
+    m_playing = m_raisedStarted = false;
     m_sound->paused = true;
     QueueEvent(event);
+}
+
+/// Calls `onText` and `onEvent` for everything that has happened in this frame. The mutex must be free, since
+/// the handlers may call any function of the film.
+void Film::RaiseEvents() {
+    // Call copies of `onText` and `onEvent`, since the handler may close this film and set them to null.
+    for (size_t i = 0; i < m_texts.size(); ++i) {
+        const std::function<void(const std::string&)> handler = onText;
+        CallHook(handler, m_texts[i]);
+    }
+    m_texts.clear();
+    for (size_t i = 0; i < m_events.size(); ++i) {
+        const std::function<void(FilmEvent)> handler = onEvent;
+        CallHook(handler, m_events[i]);
+    }
+    m_events.clear();
 }
 
 }  // namespace engine

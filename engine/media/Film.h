@@ -116,16 +116,29 @@ public:
 
 private:
     Film(const std::string& address, const FilmOptions& options);
+    bool IsLive() const;
     void Update(double seconds);
     void ResumeIfLoaded();
+    void FinishLoading();
+    bool HasReserve() const;
+    void StartAtTarget();
     void Advance(double seconds);
     void AdvanceClock(double seconds);
+    double TakeSoundCorrection();
+    bool MustShowNextPicture() const;
+    void BufferIfStarved(double seconds);
     void LowerQuality();
+    void BeginDueRounds();
     void DequeuePictures();
+    bool IsNextPictureDue() const;
+    void DequeuePicture();
+    void DequeueTexts();
+    void ReportClock(bool isMoving);
     void FinishWhenOver();
     void Finish();
-    void QueueEvent(FilmEvent event) { m_events.push_back(event); }
     void Fail(FilmEvent event);
+    void QueueEvent(FilmEvent event) { m_events.push_back(event); }
+    void RaiseEvents();
 
     const std::shared_ptr<FilmWork> m_work;
     std::shared_ptr<FilmSound> m_sound;
@@ -139,19 +152,25 @@ private:
     /// minus `m_shift`.
     double m_clock = 0, m_shift = 0;
     /// True after opening, a seek or a stall, until video and sound are available. Playback waits meanwhile.
-    bool m_settling = true;
-    /// Whether to set `m_clock` to the new position when `m_settling` ends. False after a stall: `m_clock`
+    bool m_loading = true;
+    /// Whether to set `m_clock` to the new position when `m_loading` ends. False after a stall: `m_clock`
     /// then just continues.
-    bool m_begins = true;
-    bool m_seeking = false, m_buffering = false, m_started = false;
-    double m_stalled = 0;
+    bool m_hasNewPosition = true;
+    bool m_seeking = false, m_buffering = false;
+    /// True if FilmEvent::Started was raised since playback last stopped.
+    bool m_raisedStarted = false;
+    /// Seconds for which the clock has stood still because nothing arrives from the web.
+    double m_starvedSeconds = 0;
     /// Number of times that playback has stopped for buffering.
-    int m_waits = 0;
+    int m_bufferingCount = 0;
     /// Pixels of the current video frame, until they are moved to a texture.
     std::vector<std::byte> m_pixels;
-    /// `m_fresh`: whether UpdateTexture() hasn't taken the current video frame yet. `m_wantsPicture`: whether
-    /// to show the next video frame even if it isn't due, because playback begins or a seek has ended.
-    bool m_fresh = false, m_wantsPicture = false, m_hadPicture = false;
+    /// `m_hasNewPicture`: whether UpdateTexture() hasn't taken the current video frame yet.
+    /// `m_showsNextPictureEarly`: whether to show the next video frame even if it isn't due, because playback
+    /// begins or a seek has ended.
+    bool m_hasNewPicture = false, m_showsNextPictureEarly = false;
+    /// True if FilmEvent::FirstPicture was raised.
+    bool m_raisedFirstPicture = false;
     /// Time at which the current video frame ends, on the same timeline as `m_clock`.
     double m_pictureEnd = 0;
     std::vector<FilmEvent> m_events;

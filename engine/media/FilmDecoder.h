@@ -52,10 +52,11 @@ private:
         /// Index of the track's current round in `m_shifts`. A new round begins when the film loops, and when
         /// its timestamps jump.
         size_t round = 0;
-        /// Number of long jumps in the timestamps that the decoder has passed in this track. FilmWork::gaps
-        /// is the number that the reader has found.
-        int gaps = 0;
-        bool begun = false, done = false;
+        /// Number of long jumps in the timestamps that the decoder has passed in this track.
+        /// FilmWork::jumpsFound is the number that the reader has found.
+        int jumpsPassed = 0;
+        /// `hasBegun`: a frame was decoded since the last seek. `hasEnded`: the end mark was the last packet.
+        bool hasBegun = false, hasEnded = false;
     };
     struct Frame {
         AvPointer<AVFrame> data;
@@ -64,24 +65,44 @@ private:
 
     void OpenTrack(Track& track, AVStream* stream);
     bool DecodeNext();
+    /// Returns true if the film was sought since decoding last restarted. Everything that was decoded since
+    /// then is outdated. The caller must hold the mutex.
+    bool HasNewSeek() const { return m_seekCount != m_work.seekCount; }
     void Reset();
+    std::optional<FilmWork::TrackName> TrackToDecode() const;
     FilmWork::Packet TakePacket(FilmWork::TrackName track);
     bool WantsPicture() const;
     void AwaitWork(std::unique_lock<std::mutex>& lock);
+    void ReportProgress();
+
     void Decode(FilmWork::TrackName track, const FilmWork::Packet& packet);
-    void ReceivePictures();
-    void ReceiveSound();
-    void AddPicture(AvPointer<AVFrame> data);
+    void SkipUnneededFrames(const AVPacket& packet);
+    bool SkipToKeyframe(const AVPacket& packet);
+    void ReceiveFrames(FilmWork::TrackName track);
+    void EndTrack(FilmWork::TrackName track, const FilmWork::Packet& endMark);
+
+    void AddPicture(AVFrame& received);
+    void AddPictureNearTarget(Frame frame);
+    double PictureLength(const AVFrame& frame) const;
     void AddTexts(const AVFrame& frame, double place);
-    void AddSound(AVFrame& frame);
-    void ConvertToRgba(const AVFrame& frame, FilmWork::Picture& picture);
+    void RetrySeekEarlier(double found);
     void ConvertNextFrame();
+    void ConvertToRgba(const AVFrame& frame, FilmWork::Picture& picture);
+    bool PrepareScaler(const AVFrame& frame);
+    void Scale(const AVFrame& frame, uint8_t* pixels, size_t rowBytes);
+
+    void AddSound(AVFrame& frame);
+    bool PrepareConverter(AVFrame& frame);
+    void ConvertSound(const AVFrame& frame, int maxFrames, std::vector<float>& samples);
+
+    /// Returns the time in the film at which a frame with this timestamp begins, in seconds. A frame without
+    /// a timestamp follows the one before it.
+    double TimeOf(const Track& track, int64_t timestamp) const;
     /// Returns when the track's next frame is due on the playback timeline (see FilmWork), in seconds.
     /// `time`: the frame's time in the film. `length`: its duration. Also moves `track` on to the end of this
     /// frame.
     double ScheduleFrame(Track& track, double time, double length);
     void BeginRound(Track& track, double place, double time, bool loops);
-    void RetrySeekEarlier(double found);
 
     FilmWork& m_work;
     const double m_start;
@@ -93,19 +114,23 @@ private:
     int m_skipsLeft = 0;
     /// Value of FilmWork::seekCount when decoding last restarted; `std::nullopt` before the first time.
     std::optional<uint32_t> m_seekCount;
+    /// FilmWork::target and FilmWork::isExact of that moment.
     double m_target = 0;
-    bool m_exact = false;
+    bool m_isExact = false;
     /// Video frames that are decoded, but not converted to RGBA yet.
     std::deque<Frame> m_frames;
     /// Last video frame that ends before the target of a seek. Shown if the next frame begins only after the
     /// target.
-    Frame m_before{};
+    Frame m_lastBeforeTarget{};
     /// For each round (see Track::round), the seconds to add to a time in the film to get its time on the
     /// playback timeline (see FilmWork).
     std::vector<double> m_shifts;
-    AvPointer<AVFrame> m_frame;
+    /// Receives each frame from FFmpeg.
+    AvPointer<AVFrame> m_received;
     AvPointer<SwsContext> m_scaler;
-    std::vector<uint8_t> m_wide;
+    /// Pixels of a video frame whose rows are longer than in its texture; see ConvertToRgba().
+    std::vector<uint8_t> m_paddedPixels;
+    /// Converts sound of the format below to that of FilmWork.
     AvPointer<SwrContext> m_converter;
     int m_soundRate = 0, m_soundFormat = -1, m_soundChannels = 0;
 };

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <filesystem>
 #include <limits>
+#include <span>
 #include <thread>
 
 #include "engine/base/Log.h"
@@ -14,6 +15,7 @@ namespace engine {
 namespace {
 
 using Failure = FilmWork::Failure;
+using PacketPointer = std::unique_ptr<AVPacket, PacketDeleter>;
 
 /// Limits for data from the web. Opening a film may take `MostTime` and read `MostBytes`; each packet may
 /// take another `MostBytes`. Without these limits, an endless playlist would be read forever, and need ten
@@ -21,32 +23,55 @@ using Failure = FilmWork::Failure;
 constexpr int64_t MostBytes = 32 << 20;
 constexpr std::chrono::seconds MostTime(60);
 
+/// The index of a stream that doesn't exist. As an argument for FFmpeg, it stands for any stream.
+constexpr int NoStream = -1;
+
+/// Returns the text of an option; empty if it isn't set.
+std::string GetOption(const AVDictionary* options, const char* name) {
+    const AVDictionaryEntry* found = av_dict_get(options, name, nullptr, 0);
+    return found ? found->value : "";
+}
+
 /// Opens a file that a playlist refers to, such as a segment, for FFmpeg.
-int OpenPart(AVFormatContext* format, AVIOContext** file, const char* address, int, AVDictionary** options) {
-    const auto option = [&](const char* name) -> std::string {
-        const AVDictionaryEntry* found = options ? av_dict_get(*options, name, nullptr, 0) : nullptr;
-        return found ? found->value : "";
-    };
+int OpenPart(AVFormatContext* format, AVIOContext** file, const char* address, int /*flags*/,
+             AVDictionary** options) {
+    // FFmpeg puts this in front of the addresses of encrypted segments.
     constexpr std::string_view Encrypted = "crypto+";
     std::string url = address;
     if (url.starts_with(Encrypted)) url.erase(0, Encrypted.size());
+
+    const AVDictionary* given = options ? *options : nullptr;
+    const WebPart part{.start = ParseInteger<int64_t>(GetOption(given, "offset")).value_or(0),
+                       .key = GetOption(given, "key"),
+                       .vector = GetOption(given, "iv")};
     WebAccess& web = static_cast<FilmWork*>(format->opaque)->web;
-    *file = web.Open(url, {.start = ParseInteger<int64_t>(option("offset")).value_or(0),
-                           .key = option("key"),
-                           .vector = option("iv")});
+    *file = web.Open(url, part);
+    if (!*file) return AVERROR(EIO);
+
     // FFmpeg skips segments that can't be opened. So forget an earlier failure once a later segment opens.
-    if (*file) web.ResetFailed();
-    return *file ? 0 : AVERROR(EIO);
+    web.ResetFailed();
+    return 0;
 }
 
-/// Quality of a video stream: pixels per frame, then bits per second.
-using Quality = std::pair<int64_t, int64_t>;
-constexpr Quality Best{std::numeric_limits<int64_t>::max(), 0};
+/// Quality of a video stream. The one with more pixels is better; among equals, the one with more bits.
+struct Quality {
+    int64_t pixelsPerFrame = 0, bitsPerSecond = 0;
+    auto operator<=>(const Quality&) const = default;
+};
+constexpr Quality BetterThanAll{.pixelsPerFrame = std::numeric_limits<int64_t>::max()};
 
 Quality QualityOf(const AVStream& stream) {
-    const AVDictionaryEntry* rate = av_dict_get(stream.metadata, "variant_bitrate", nullptr, 0);
-    return {int64_t{stream.codecpar->width} * stream.codecpar->height,
-            rate ? ParseInteger<int64_t>(rate->value).value_or(0) : 0};
+    const std::string bitRate = GetOption(stream.metadata, "variant_bitrate");
+    return {.pixelsPerFrame = int64_t{stream.codecpar->width} * stream.codecpar->height,
+            .bitsPerSecond = ParseInteger<int64_t>(bitRate).value_or(0)};
+}
+
+/// Returns the path of a film that isn't on the web; see Film::Open().
+std::string PathOf(std::string address) {
+    constexpr std::string_view Scheme = "file://";
+    if (address.starts_with(Scheme)) address.erase(0, Scheme.size());
+    const bool isRelative = !address.starts_with('/');
+    return isRelative ? folders::Content() + "/" + address : address;
 }
 
 /// Opens a film and reads its packets.
@@ -62,7 +87,7 @@ public:
 
     bool Open();
     AVStream* Stream(FilmWork::TrackName track) const {
-        return m_streams[track] < 0 ? nullptr : m_format->streams[m_streams[track]];
+        return m_streams[track] == NoStream ? nullptr : m_format->streams[m_streams[track]];
     }
     /// Returns the film's first timestamp, in seconds.
     double Start() const { return m_start; }
@@ -74,13 +99,30 @@ public:
 
 private:
     bool OpenInput();
+    /// Connects to the film's server, and makes FFmpeg read from there. Returns false if that fails.
+    bool Connect();
     bool IsPlaylist() const { return m_file && std::string_view(m_format->iformat->name) == "hls"; }
-    /// Returns the index of the playlist's best video stream below this quality; -1 if there is none.
+    std::span<AVStream*> AllStreams() const { return {m_format->streams, m_format->nb_streams}; }
+    /// Returns the index of the best stream of this type; NoStream if there is none. Takes the stream
+    /// `wanted` if that is given, and otherwise prefers a stream that belongs to `related`.
+    int FindStream(AVMediaType type, int wanted, int related) const;
+    /// Returns the index of the playlist's best video stream below this quality; NoStream if there is none.
     int BestVideoStream(Quality below) const;
-    void GoTo(double place);
+    /// Returns true if there was a seek that Run() hasn't handled yet. What has been read until then is
+    /// outdated. The caller must hold the mutex.
+    bool HasNewSeek() const { return m_seekCount != m_work.seekCount; }
+    /// Waits until there is something to read, or a reason to stop or to seek.
+    void AwaitWork(std::unique_lock<std::mutex>& lock);
+    /// Tells the decoder that reading has reached the film's end or has failed. Returns true if the film
+    /// loops and must be read again from its beginning. The caller must hold the mutex.
+    bool ReportEnd();
+    /// Continues reading at this time in the film, in seconds.
+    void GoTo(double position);
     /// Returns false for playlists of fragmented MP4 files, in which FFmpeg can't seek reliably.
     bool CanSeek() const;
-    bool SeekTo(double place);
+    /// Seeks to `position`, or to slightly before it. Returns false if that fails.
+    bool SeekNear(double position);
+    bool SeekTo(double position);
     /// Returns true if nothing can be read after a seek that has seemed to succeed. That happens, for
     /// example, if the server doesn't support range requests.
     bool SeekFailed() const;
@@ -89,58 +131,57 @@ private:
     bool OpenAgain();
     /// Reads one packet and queues it. Returns false after the end or a failure, see `m_failure`.
     bool ReadPacket();
+    /// Returns true if reading can continue after this error of FFmpeg. Otherwise sets `m_failure`.
+    bool RecoverFrom(int error);
+    void QueuePacket(FilmWork::TrackName track, PacketPointer packet);
     void AddEndMarks(bool loops);
     bool HasEnoughQueued() const;
     /// Returns true if the timestamp of a packet jumps far ahead of everything read before.
-    bool IsGap(double time) const;
-    Failure EndReason(int result) const;
+    bool JumpsAhead(double time) const;
+    Failure EndReason(int error) const;
+    /// Returns true if this error of FFmpeg only says that the film is over.
+    bool IsEnd(int error) const;
 
     FilmWork& m_work;
     const Quality m_below;
     AVFormatContext* m_format = nullptr;
     AVIOContext* m_file = nullptr;
-    int m_streams[FilmWork::Tracks] = {-1, -1};
+    /// For each track, the index of the stream that is read.
+    int m_streams[FilmWork::Tracks] = {NoStream, NoStream};
     double m_start = 0;
+    /// Value of FilmWork::seekCount at the last seek.
     uint32_t m_seekCount = 0;
     /// Target of the last seek, in seconds.
-    double m_place = 0;
+    double m_seekTarget = 0;
     /// Time up to which the film has been read, in seconds.
-    double m_end = 0;
-    size_t m_packets = 0;
+    double m_readUntil = 0;
+    /// Number of packets read since the last seek.
+    size_t m_packetCount = 0;
     /// True if OpenAgain() was called after the last seek.
     bool m_openedAgain = false;
-    int m_errors = 0;
+    /// Number of errors since the last packet.
+    int m_errorCount = 0;
     Failure m_failure = Failure::None;
 };
 
 bool FilmReader::OpenInput() {
     m_format = avformat_alloc_context();
     m_format->opaque = &m_work;
-    m_format->interrupt_callback = {[](void* work) { return static_cast<FilmWork*>(work)->ended ? 1 : 0; },
-                                    &m_work};
+    // FFmpeg gives up waiting as soon as this returns 1.
+    const auto hasEnded = [](void* work) { return static_cast<FilmWork*>(work)->ended ? 1 : 0; };
+    m_format->interrupt_callback = {.callback = hasEnded, .opaque = &m_work};
     if (m_work.options.probeSize > 0) m_format->probesize = std::max<int64_t>(m_work.options.probeSize, 32);
+
     std::string address = m_work.address;
     if (WebAccess::IsWeb(address)) {
-        m_work.web.Limit(MostBytes, MostTime);
-        m_file = m_work.web.Open(address);
-        if (!m_file) return false;
-        m_format->pb = m_file;
-        // Forbid all protocols of FFmpeg, since some playlist formats would otherwise open connections of
-        // their own.
-        m_format->protocol_whitelist = av_strdup("none");
-        m_format->io_open = OpenPart;
-        m_format->io_close2 = [](AVFormatContext*, AVIOContext* file) {
-            WebAccess::Close(file);
-            return 0;
-        };
+        if (!Connect()) return false;
     } else {
-        constexpr std::string_view Scheme = "file://";
-        if (address.starts_with(Scheme)) address.erase(0, Scheme.size());
-        if (!address.starts_with('/')) address = folders::Content() + "/" + address;
+        const std::string path = PathOf(address);
         std::error_code error;
-        if (!std::filesystem::is_regular_file(address, error)) return false;
-        address = "file:" + address;
+        if (!std::filesystem::is_regular_file(path, error)) return false;
+        address = "file:" + path;
     }
+
     AVDictionary* options = nullptr;
     // Make FFmpeg use a new connection for each segment of a playlist. It can't reuse the connections of
     // WebAccess.
@@ -154,48 +195,74 @@ bool FilmReader::OpenInput() {
     return result >= 0;
 }
 
+bool FilmReader::Connect() {
+    m_work.web.Limit(MostBytes, MostTime);
+    m_file = m_work.web.Open(m_work.address);
+    if (!m_file) return false;
+    m_format->pb = m_file;
+
+    // Forbid all protocols of FFmpeg, since some playlist formats would otherwise open connections of their
+    // own.
+    m_format->protocol_whitelist = av_strdup("none");
+    m_format->io_open = OpenPart;
+    m_format->io_close2 = [](AVFormatContext*, AVIOContext* file) {
+        WebAccess::Close(file);
+        return 0;
+    };
+    return true;
+}
+
 bool FilmReader::Open() {
     if (!OpenInput() || avformat_find_stream_info(m_format, nullptr) < 0) return false;
-    const auto choose = [&](AVMediaType type, int near, int wanted = -1) {
-        const int stream = av_find_best_stream(m_format, type, wanted, near, nullptr, 0);
-        // Ignore cover pictures of audio files, which FFmpeg lists as video.
-        return stream >= 0 && !(m_format->streams[stream]->disposition & AV_DISPOSITION_ATTACHED_PIC) ? stream
-                                                                                                      : -1;
-    };
-    if (m_work.options.pictures)
-        m_streams[FilmWork::Pictures] =
-            choose(AVMEDIA_TYPE_VIDEO, -1, IsPlaylist() ? BestVideoStream(m_below) : -1);
-    m_streams[FilmWork::Sound] = choose(AVMEDIA_TYPE_AUDIO, m_streams[FilmWork::Pictures]);
-    for (unsigned i = 0; i < m_format->nb_streams; ++i) {
-        const auto index = static_cast<int>(i);
-        if (std::ranges::find(m_streams, index) == std::end(m_streams))
-            m_format->streams[i]->discard = AVDISCARD_ALL;
+
+    if (m_work.options.pictures) {
+        const int wanted = IsPlaylist() ? BestVideoStream(m_below) : NoStream;
+        m_streams[FilmWork::Pictures] = FindStream(AVMEDIA_TYPE_VIDEO, wanted, /*related=*/NoStream);
     }
+    m_streams[FilmWork::Sound] =
+        FindStream(AVMEDIA_TYPE_AUDIO, /*wanted=*/NoStream, m_streams[FilmWork::Pictures]);
+    for (AVStream* stream : AllStreams()) {
+        const bool isUsed = stream == Stream(FilmWork::Pictures) || stream == Stream(FilmWork::Sound);
+        if (!isUsed) stream->discard = AVDISCARD_ALL;
+    }
+
     if (m_format->start_time != AV_NOPTS_VALUE)
         m_start = static_cast<double>(m_format->start_time) / AV_TIME_BASE;
     return true;
 }
 
+int FilmReader::FindStream(AVMediaType type, int wanted, int related) const {
+    const int index = av_find_best_stream(m_format, type, wanted, related, nullptr, 0);
+    if (index < 0) return NoStream;
+    // Ignore cover pictures of audio files, which FFmpeg lists as video.
+    const bool isCover = m_format->streams[index]->disposition & AV_DISPOSITION_ATTACHED_PIC;
+    return isCover ? NoStream : index;
+}
+
 int FilmReader::BestVideoStream(Quality below) const {
-    int best = -1;
-    Quality most;
-    for (unsigned i = 0; i < m_format->nb_streams; ++i) {
-        const AVStream& stream = *m_format->streams[i];
-        if (stream.codecpar->codec_type != AVMEDIA_TYPE_VIDEO ||
-            FilmDecoder::TooLarge(stream.codecpar->width, stream.codecpar->height))
-            continue;
-        const Quality quality = QualityOf(stream);
-        if (quality <= most || quality >= below) continue;
-        most = quality;
-        best = static_cast<int>(i);
+    int best = NoStream;
+    Quality bestQuality;
+    for (const AVStream* stream : AllStreams()) {
+        const AVCodecParameters& parameters = *stream->codecpar;
+        const bool isPlayable = parameters.codec_type == AVMEDIA_TYPE_VIDEO &&
+                                !FilmDecoder::TooLarge(parameters.width, parameters.height);
+        if (!isPlayable) continue;
+
+        const Quality quality = QualityOf(*stream);
+        if (quality > bestQuality && quality < below) {
+            bestQuality = quality;
+            best = stream->index;
+        }
     }
     return best;
 }
 
 std::optional<Quality> FilmReader::ReducibleQuality() const {
     const AVStream* pictures = Stream(FilmWork::Pictures);
-    if (!pictures || !IsPlaylist() || BestVideoStream(QualityOf(*pictures)) < 0) return std::nullopt;
-    return QualityOf(*pictures);
+    if (!pictures || !IsPlaylist()) return std::nullopt;
+    const Quality quality = QualityOf(*pictures);
+    const bool hasLower = BestVideoStream(quality) != NoStream;
+    return hasLower ? std::optional(quality) : std::nullopt;
 }
 
 double FilmReader::Duration() const {
@@ -207,171 +274,251 @@ double FilmReader::Duration() const {
 void FilmReader::Run() {
     while (true) {
         std::unique_lock lock(m_work.mutex);
-        m_work.changed.wait(lock, [&] {
-            m_work.full = !m_work.readAll && HasEnoughQueued();
-            return m_work.ended || m_work.wantsSmaller || m_seekCount != m_work.seekCount ||
-                   (m_work.readAll ? m_work.ShouldLoop() : !m_work.full);
-        });
-        if (m_work.ended || m_work.wantsSmaller) return;
-        if (m_seekCount != m_work.seekCount) {
+        AwaitWork(lock);
+        if (m_work.ended || m_work.wantsLowerQuality) return;
+
+        if (HasNewSeek()) {
             m_seekCount = m_work.seekCount;
-            const double place = std::max(0.0, m_work.target - m_work.earlier);
+            const double position = std::max(0.0, m_work.target - m_work.preroll);
             lock.unlock();
-            GoTo(place);
+            GoTo(position);
             continue;
         }
+
+        // After the film's end, there is nothing left to read: AwaitWork() returns only so that it can loop.
         if (!m_work.readAll) {
             lock.unlock();
             if (ReadPacket()) continue;
             lock.lock();
-            if (m_seekCount != m_work.seekCount) continue;
+            // The film was sought meanwhile. So the end that was reached doesn't count.
+            if (HasNewSeek()) continue;
         }
-        m_work.failure = m_failure;
-        m_work.foundNothing = m_packets == 0;
-        const bool again = m_work.ShouldLoop();
-        m_work.readAll = !again;
-        AddEndMarks(again);
+
+        const bool loops = ReportEnd();
         lock.unlock();
-        if (again) GoTo(0);
+        if (loops) GoTo(0);
     }
 }
 
-void FilmReader::GoTo(double place) {
-    // After a seek, the first piece of sound is incomplete. Seek to a slightly earlier time if that would be
-    // noticed: in films without video, and when a film starts again.
-    constexpr double Before = 0.1;
-    const double early = place == 0 || m_streams[FilmWork::Pictures] < 0 ? Before : 0;
-    const bool live = std::isinf(Duration()) && m_file;
-    m_work.web.Limit(std::nullopt);
+bool FilmReader::ReportEnd() {
+    // ShouldLoop() depends on these two values: a film that has failed or is empty doesn't loop.
+    m_work.failure = m_failure;
+    m_work.foundNothing = m_packetCount == 0;
+    const bool loops = m_work.ShouldLoop();
+
+    m_work.readAll = !loops;
+    AddEndMarks(loops);
+    return loops;
+}
+
+void FilmReader::AwaitWork(std::unique_lock<std::mutex>& lock) {
+    while (true) {
+        m_work.isQueueFull = !m_work.readAll && HasEnoughQueued();
+        const bool canRead = m_work.readAll ? m_work.ShouldLoop() : !m_work.isQueueFull;
+        if (canRead || HasNewSeek() || m_work.ended || m_work.wantsLowerQuality) return;
+        m_work.changed.wait(lock);
+    }
+}
+
+void FilmReader::GoTo(double position) {
+    constexpr std::nullopt_t NoLimit = std::nullopt;
+    m_work.web.Limit(NoLimit);
     m_openedAgain = false;
-    m_place = m_end = place;
-    // To return to the beginning of a file without an index, seek to its first byte. If FFmpeg searched for
-    // the time 0, it would miss the first video frames.
-    const int kind = m_format->iformat->flags;
-    const bool searched = (kind & AVFMT_TS_DISCONT) && !(kind & AVFMT_NO_BYTE_SEEK);
-    bool found = live;
-    if (!live && place == 0 && searched) found = av_seek_frame(m_format, -1, 0, AVSEEK_FLAG_BYTE) >= 0;
-    // If seeking to the slightly earlier time fails, try the exact time: some formats refuse to seek to a
-    // time before their first packet.
-    if (!found && CanSeek()) found = SeekTo(place - early) || SeekTo(place);
-    if (found || OpenAgain()) m_work.web.ResetFailed();
-    m_packets = 0;
-    m_errors = 0;
+    m_seekTarget = m_readUntil = position;
+
+    // In a live stream, reading just continues. A local file of unknown duration isn't one.
+    const bool isLive = std::isinf(Duration()) && m_file;
+    const bool canRead = isLive || SeekNear(position) || OpenAgain();
+    if (canRead) m_work.web.ResetFailed();
+
+    m_packetCount = 0;
+    m_errorCount = 0;
     m_failure = Failure::None;
 }
 
 bool FilmReader::CanSeek() const {
-    const auto inBoxes = [](const AVStream* stream) {
+    if (!IsPlaylist()) return true;
+    const auto isMp4 = [](const AVStream* stream) {
         return av_dict_get(stream->metadata, "major_brand", nullptr, 0) != nullptr;
     };
-    return !IsPlaylist() ||
-           std::none_of(m_format->streams, m_format->streams + m_format->nb_streams, inBoxes);
+    return std::ranges::none_of(AllStreams(), isMp4);
 }
 
-bool FilmReader::SeekTo(double place) {
-    const auto time = static_cast<int64_t>((place + m_start) * AV_TIME_BASE);
-    return avformat_seek_file(m_format, -1, std::numeric_limits<int64_t>::min(), time, time, 0) >= 0;
+bool FilmReader::SeekNear(double position) {
+    const bool toBeginning = position == 0;
+    // To return to the beginning of a file without an index, seek to its first byte. If FFmpeg searched for
+    // the time 0, it would miss the first video frames.
+    const int flags = m_format->iformat->flags;
+    const bool lacksIndex = (flags & AVFMT_TS_DISCONT) && !(flags & AVFMT_NO_BYTE_SEEK);
+    if (toBeginning && lacksIndex && av_seek_frame(m_format, NoStream, 0, AVSEEK_FLAG_BYTE) >= 0) return true;
+    if (!CanSeek()) return false;
+
+    // After a seek, the first piece of sound is incomplete. Seek to a slightly earlier time if that would be
+    // noticed: in films without video, and when a film starts again.
+    constexpr double Slightly = 0.1;
+    const bool isNoticed = toBeginning || !Stream(FilmWork::Pictures);
+    const double earlier = isNoticed ? position - Slightly : position;
+    // If seeking to the slightly earlier time fails, try the exact time: some formats refuse to seek to a
+    // time before their first packet.
+    return SeekTo(earlier) || SeekTo(position);
+}
+
+bool FilmReader::SeekTo(double position) {
+    constexpr int64_t Earliest = std::numeric_limits<int64_t>::min();
+    const auto latest = static_cast<int64_t>((position + m_start) * AV_TIME_BASE);
+    return avformat_seek_file(m_format, NoStream, Earliest, /*ts=*/latest, latest, /*flags=*/0) >= 0;
 }
 
 bool FilmReader::SeekFailed() const {
-    const bool nothing = m_packets == 0 && (m_place == 0 || IsPlaylist());
-    return nothing && !m_openedAgain && !m_work.web.Failed() && !m_work.ended;
+    const bool readNothing = m_packetCount == 0 && (m_seekTarget == 0 || IsPlaylist());
+    const bool hasOtherCause = m_openedAgain || m_work.web.Failed() || m_work.ended;
+    return readNothing && !hasOtherCause;
 }
 
 bool FilmReader::OpenAgain() {
     m_openedAgain = true;
     FilmReader fresh(m_work, m_below);
     if (!fresh.Open()) return false;
+    // `fresh` gets the old ones, and closes them.
     std::swap(m_format, fresh.m_format);
     std::swap(m_file, fresh.m_file);
     std::swap(m_streams, fresh.m_streams);
-    m_end = 0;
+    m_readUntil = 0;
     return true;
 }
 
 bool FilmReader::ReadPacket() {
-    std::unique_ptr<AVPacket, PacketDeleter> packet(av_packet_alloc());
+    PacketPointer packet(av_packet_alloc());
     m_work.web.Limit(MostBytes);
     const int result = av_read_frame(m_format, packet.get());
-    if (result < 0 && SeekFailed() && OpenAgain()) return true;
-    if (result < 0) {
-        constexpr int Most = 50;
-        const bool over = result == AVERROR_EOF || m_work.web.Failed() || m_work.ended ||
-                          (m_format->pb && avio_feof(m_format->pb));
-        if (!over && ++m_errors < Most) return true;
-        m_failure = EndReason(result);
-        return false;
-    }
-    m_errors = 0;
-    for (const auto track : {FilmWork::Pictures, FilmWork::Sound}) {
-        if (packet->stream_index != m_streams[track]) continue;
-        const double base = av_q2d(m_format->streams[m_streams[track]]->time_base);
-        const double length = static_cast<double>(std::max<int64_t>(packet->duration, 0)) * base;
-        const bool timed = packet->pts != AV_NOPTS_VALUE;
-        const double time = timed ? static_cast<double>(packet->pts) * base - m_start : m_end;
-        // In a playlist, let `m_end` follow if the time jumps back: each segment may have its own timestamps.
-        constexpr double Back = 1;
-        if (IsPlaylist() && time < m_end - Back) m_end = time;
-        // If the film was opened again because of a failed seek, skip packets long before the seek's target.
-        constexpr double Before = 15;
-        if (m_openedAgain && time < m_place - Before) break;
-        const bool gap = IsGap(time);
-        m_end = std::max(m_end, time + length);
-        ++m_packets;
-        std::lock_guard lock(m_work.mutex);
-        if (m_seekCount != m_work.seekCount) break;
-        if (gap) ++m_work.gaps;
-        m_work.packetBytes += static_cast<size_t>(packet->size);
-        m_work.queued[track] += length;
-        m_work.packets[track].push_back({std::move(packet), length});
-        m_work.changed.notify_all();
-        break;
-    }
+    if (result < 0) return RecoverFrom(result);
+
+    m_errorCount = 0;
+    if (packet->stream_index == m_streams[FilmWork::Pictures])
+        QueuePacket(FilmWork::Pictures, std::move(packet));
+    else if (packet->stream_index == m_streams[FilmWork::Sound])
+        QueuePacket(FilmWork::Sound, std::move(packet));
     return true;
+}
+
+bool FilmReader::RecoverFrom(int error) {
+    if (SeekFailed() && OpenAgain()) return true;
+
+    // Ask IsEnd() last, since FFmpeg may try to read more for the answer.
+    const bool isOver = m_work.web.Failed() || m_work.ended || IsEnd(error);
+    if (!isOver) {
+        // The film is damaged here. Go on with the next packet, unless too many have failed in a row.
+        constexpr int MaxErrors = 50;
+        ++m_errorCount;
+        if (m_errorCount < MaxErrors) return true;
+    }
+    m_failure = EndReason(error);
+    return false;
+}
+
+void FilmReader::QueuePacket(FilmWork::TrackName track, PacketPointer packet) {
+    const double timeBase = av_q2d(Stream(track)->time_base);
+    const double length = static_cast<double>(std::max<int64_t>(packet->duration, 0)) * timeBase;
+    const bool hasTimestamp = packet->pts != AV_NOPTS_VALUE;
+    const double time = hasTimestamp ? static_cast<double>(packet->pts) * timeBase - m_start : m_readUntil;
+
+    // In a playlist, let `m_readUntil` follow if the time jumps back: each segment may have its own
+    // timestamps.
+    constexpr double LongestStepBack = 1;
+    if (IsPlaylist() && time < m_readUntil - LongestStepBack) m_readUntil = time;
+    // If the film was opened again because of a failed seek, skip packets long before the seek's target.
+    constexpr double LongestPreroll = 15;
+    if (m_openedAgain && time < m_seekTarget - LongestPreroll) return;
+
+    const bool jumpsAhead = JumpsAhead(time);
+    m_readUntil = std::max(m_readUntil, time + length);
+    ++m_packetCount;
+
+    std::lock_guard lock(m_work.mutex);
+    if (HasNewSeek()) return;
+    // Let the decoder close the gap, so that playback doesn't pause there.
+    if (jumpsAhead) ++m_work.jumpsFound;
+    m_work.packetBytes += static_cast<size_t>(packet->size);
+    m_work.queuedSeconds[track] += length;
+    m_work.packets[track].push_back({std::move(packet), length});
+    m_work.changed.notify_all();
 }
 
 /// Returns true if the timestamp `time` lies far after everything read before. That happens if recordings
 /// were joined without adjusting their timestamps, or if `time` is damaged. In a film with only one track, it
 /// may just be a long pause, so this function is stricter there.
-bool FilmReader::IsGap(double time) const {
-    const bool alone = !Stream(FilmWork::Pictures) || !Stream(FilmWork::Sound);
-    const bool joined = m_format->iformat->flags & AVFMT_TS_DISCONT;
-    return time > m_end + FilmWork::Gap && (!alone || joined || time > Duration() + FilmWork::Gap);
+bool FilmReader::JumpsAhead(double time) const {
+    const bool isFarAhead = time > m_readUntil + FilmWork::LongestPause;
+    if (!isFarAhead) return false;
+    const bool hasBothTracks = Stream(FilmWork::Pictures) && Stream(FilmWork::Sound);
+    const bool canBeJoined = m_format->iformat->flags & AVFMT_TS_DISCONT;
+    const bool isAfterEnd = time > Duration() + FilmWork::LongestPause;
+    return hasBothTracks || canBeJoined || isAfterEnd;
 }
 
 /// Returns the reason why reading has ended: None at the regular end of the film. For a truncated film,
 /// FFmpeg also reports a regular end, so this function compares the time that was reached with the film's
 /// duration.
-Failure FilmReader::EndReason(int result) const {
+Failure FilmReader::EndReason(int error) const {
     if (m_work.web.Failed()) return Failure::Load;
-    const bool estimated = m_format->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
+
     const double duration = Duration();
-    const bool tells = !std::isinf(duration) && !estimated && !IsPlaylist();
-    if (tells && m_end < duration * 0.9 - 1) return Failure::Decode;
-    const bool atEnd = result == AVERROR_EOF || (m_format->pb && avio_feof(m_format->pb));
-    return atEnd ? Failure::None : Failure::Decode;
+    const bool isEstimated = m_format->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
+    const bool isReliable = !std::isinf(duration) && !isEstimated && !IsPlaylist();
+    // A film counts as truncated if more than a tenth of its duration and another second are missing.
+    const bool endsFarTooEarly = m_readUntil < duration * 0.9 - 1;
+    if (isReliable && endsFarTooEarly) return Failure::Decode;
+
+    return IsEnd(error) ? Failure::None : Failure::Decode;
+}
+
+bool FilmReader::IsEnd(int error) const {
+    return error == AVERROR_EOF || (m_format->pb && avio_feof(m_format->pb));
 }
 
 void FilmReader::AddEndMarks(bool loops) {
     for (std::deque<FilmWork::Packet>& packets : m_work.packets)
-        packets.push_back({nullptr, 0, loops, m_end});
+        packets.push_back({.data = nullptr, .loops = loops, .end = m_readUntil});
     m_work.changed.notify_all();
 }
 
 bool FilmReader::HasEnoughQueued() const {
-    constexpr size_t Most = 32 << 20;
-    if (m_work.packetBytes > Most) return true;
+    constexpr size_t MaxBytes = 32 << 20;
+    if (m_work.packetBytes > MaxBytes) return true;
     // Number of seconds to queue of each track. Queue more from the web, where data arrives irregularly.
     const double enough = m_file ? 8 : 2;
     // Stop reading if one track has this many seconds queued, even if the other track has fewer than
     // `enough`: the other track's next packet may be far away in the file.
     constexpr double Plenty = 30;
-    double least = Plenty;
+    bool hasEnough = true;
     for (const auto track : {FilmWork::Pictures, FilmWork::Sound}) {
-        if (m_work.queued[track] >= Plenty) return true;
-        if (m_work.has[track]) least = std::min(least, m_work.queued[track]);
+        const double queued = m_work.queuedSeconds[track];
+        if (queued >= Plenty) return true;
+        if (m_work.hasTrack[track] && queued < enough) hasEnough = false;
     }
-    return least >= enough;
+    return hasEnough;
+}
+
+/// Creates the decoder for an open film, and sets the film's tracks, duration and size in `work`. Returns
+/// null if no track can be decoded. The caller must hold the mutex.
+std::unique_ptr<FilmDecoder> CreateDecoder(FilmWork& work, const FilmReader& reader) {
+    AVStream* pictures = reader.Stream(FilmWork::Pictures);
+    AVStream* sound = reader.Stream(FilmWork::Sound);
+    work.duration = reader.Duration();
+    auto decoder = std::make_unique<FilmDecoder>(work, pictures, sound, reader.Start());
+
+    const bool hasPictures = decoder->CanDecode(FilmWork::Pictures);
+    const bool hasSound = decoder->CanDecode(FilmWork::Sound);
+    work.hasTrack[FilmWork::Pictures] = hasPictures;
+    work.hasTrack[FilmWork::Sound] = hasSound;
+    if (!hasPictures && !hasSound) return nullptr;
+
+    if (hasPictures) {
+        work.width = pictures->codecpar->width;
+        work.height = pictures->codecpar->height;
+        if (decoder->IsSideways()) std::swap(work.width, work.height);
+    }
+    return decoder;
 }
 
 /// Reads and decodes the film in the best quality that is lower than `below`. Returns that quality if the
@@ -379,39 +526,32 @@ bool FilmReader::HasEnoughQueued() const {
 /// when the film has been destroyed or has failed.
 std::optional<Quality> ReadBelowQuality(FilmWork& work, Quality below) {
     FilmReader reader(work, below);
-    const bool opened = reader.Open();
+    const bool isOpen = reader.Open();
+    const std::optional<Quality> reducible = isOpen ? reader.ReducibleQuality() : std::nullopt;
     std::unique_ptr<FilmDecoder> decoder;
-    const std::optional<Quality> more = opened ? reader.ReducibleQuality() : std::nullopt;
     {
         std::lock_guard lock(work.mutex);
-        work.has[FilmWork::Pictures] = work.has[FilmWork::Sound] = false;
-        if (opened) {
-            work.duration = reader.Duration();
-            decoder = std::make_unique<FilmDecoder>(work, reader.Stream(FilmWork::Pictures),
-                                                    reader.Stream(FilmWork::Sound), reader.Start());
-            for (const auto track : {FilmWork::Pictures, FilmWork::Sound})
-                work.has[track] = decoder->CanDecode(track);
-        }
-        if (!work.has[FilmWork::Pictures] && !work.has[FilmWork::Sound]) {
-            work.known = false;
+        work.hasTrack[FilmWork::Pictures] = work.hasTrack[FilmWork::Sound] = false;
+        if (isOpen) decoder = CreateDecoder(work, reader);
+        if (!decoder) {
+            work.isOpen = false;
             work.failure = Failure::Load;
             return std::nullopt;
         }
-        if (work.has[FilmWork::Pictures]) {
-            const AVCodecParameters& pictures = *reader.Stream(FilmWork::Pictures)->codecpar;
-            work.width = pictures.width;
-            work.height = pictures.height;
-            if (decoder->IsSideways()) std::swap(work.width, work.height);
-        }
-        if (std::isinf(work.duration) && !work.known) work.target = 0;
-        work.hasSmaller = more.has_value();
-        work.wantsSmaller = false;
-        work.known = true;
+        // A live stream can't start at the position that was asked for.
+        const bool isFirstTime = !work.isOpen;
+        if (isFirstTime && std::isinf(work.duration)) work.target = 0;
+        work.hasLowerQuality = reducible.has_value();
+        work.wantsLowerQuality = false;
+        work.isOpen = true;
     }
+
     std::thread decoding([&] { work.Attempt([&] { decoder->Run(); }); });
     work.Attempt([&] { reader.Run(); });
     decoding.join();
-    return work.ended || work.broken ? std::nullopt : more;
+    // If the film isn't over, both threads have ended because it has to continue in a lower quality.
+    const bool isOver = work.ended || work.threadFailed;
+    return isOver ? std::nullopt : reducible;
 }
 
 }  // namespace
@@ -421,7 +561,10 @@ void ReadFilm(const std::shared_ptr<FilmWork>& work) {
     av_log_set_level(AV_LOG_QUIET);
     // Limit each allocation of FFmpeg, since a few bytes in a file can request gigabytes.
     av_max_alloc(64 << 20);
-    for (std::optional<Quality> below = Best; below;) below = ReadBelowQuality(*work, *below);
+
+    // Begin with the best quality. Each time the connection is too slow, continue with the next lower one.
+    std::optional<Quality> below = BetterThanAll;
+    while (below) below = ReadBelowQuality(*work, *below);
 }
 
 }  // namespace engine

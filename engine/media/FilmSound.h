@@ -26,7 +26,7 @@ public:
     /// `std::nullopt` if the mixer has reported nothing new since the last call.
     std::optional<double> TakeHeardTime();
     /// Returns the time on the playback timeline up to which the mixer has read the sound, in seconds.
-    double ReadPosition() const { return m_place; }
+    double ReadPosition() const { return m_readPosition; }
     /// If the mixer isn't playing this stream, discards the sound before `clock`, the current value of the
     /// film's clock. `seconds` is the time since the last call. The caller must hold the mutex of FilmWork.
     void SkipUnheard(double clock, double seconds);
@@ -35,22 +35,29 @@ public:
     int Rate() const override { return FilmWork::Rate; }
     size_t Read(std::span<float> samples) override;
     bool Ended() const override { return m_ended; }
-    void OnReadAhead(double seconds) override;
+    void OnReadAhead(double secondsAhead) override;
     float Volume() const override { return volume * Film::MasterVolume(); }
     float Yaw() const override { return yaw; }
     bool Paused() const override { return paused || silent; }
     uint32_t FlushCount() const override { return m_flushCount; }
 
 private:
-    void RemovePiece(FilmWork::Piece& piece);
+    /// Writes the next frames to `samples`: sound from `piece`, or silence if the piece begins later. Skips
+    /// the part of the piece that comes too late. Returns the number of frames written.
+    size_t ReadPiece(FilmWork::Piece& piece, std::span<float> samples) const;
+    void RemoveFirstPiece();
 
     const std::shared_ptr<FilmWork> m_work;
-    double m_place = 0, m_clock = 0;
-    std::optional<double> m_heard;
-    double m_unheard = 0;
+    /// Times on the playback timeline, in seconds. `m_readPosition`: see ReadPosition(). `m_clock`: value of
+    /// the film's clock at the last SkipUnheard() or Continue(). `m_heardTime`: next result of
+    /// TakeHeardTime().
+    double m_readPosition = 0, m_clock = 0;
+    std::optional<double> m_heardTime;
+    /// Seconds of playback since the mixer last played this stream.
+    double m_unplayedSeconds = 0;
     uint32_t m_flushCount = 0;
     /// True if the last Read() found no sound.
-    bool m_dry = true;
+    bool m_lastReadWasEmpty = true;
     bool m_ended = false;
 };
 

@@ -27,9 +27,10 @@ void FilmWork::End() {
 }
 
 void FilmWork::Attempt(const std::function<void()>& work) {
-    if (CatchAndLog("Film", work)) return;
+    const bool succeeded = CatchAndLog("Film", work);
+    if (succeeded) return;
     std::lock_guard lock(mutex);
-    broken = true;
+    threadFailed = true;
 }
 
 void FilmWork::Seek(double seconds, bool exactly) {
@@ -39,34 +40,41 @@ void FilmWork::Seek(double seconds, bool exactly) {
 
 void FilmWork::SeekLocked(double seconds, bool exactly) {
     target = seconds;
-    exact = exactly;
-    earlier = 0;
+    isExact = exactly;
+    preroll = 0;
     Restart();
 }
 
 void FilmWork::Restart() {
     ++seekCount;
+
     for (const auto track : {Pictures, Sound}) {
         packets[track].clear();
-        queued[track] = 0;
-        dry[track] = false;
+        queuedSeconds[track] = 0;
+        outOfPackets[track] = false;
     }
     packetBytes = 0;
-    gaps = 0;
-    full = readAll = done = decodedAny = false;
-    if (known) failure = Failure::None;
+    jumpsFound = 0;
+    isQueueFull = readAll = decodedAll = decodedAny = false;
+    // Reading may succeed from another position. But a film that couldn't be opened has failed for good.
+    if (isOpen) failure = Failure::None;
+
+    // Keep the memory of video frames and sound for the next ones.
     for (Picture& picture : pictures) sparePixels.push_back(std::move(picture.pixels));
     for (Piece& piece : sound) spareSamples.push_back(std::move(piece.samples));
     pictures.clear();
     sound.clear();
     texts.clear();
     rounds.clear();
+
     changed.notify_all();
 }
 
 bool FilmWork::LacksData(TrackName track) const {
-    const bool empty = track == Pictures ? pictures.empty() : sound.empty();
-    return has[track] && empty && !(dry[track] && packets[track].empty());
+    const bool hasDecoded = track == Pictures ? !pictures.empty() : !sound.empty();
+    if (!hasTrack[track] || hasDecoded) return false;
+    // Packets may have been queued since the decoder ran out of them.
+    return !outOfPackets[track] || !packets[track].empty();
 }
 
 bool FilmWork::ShouldLoop() const { return loop && decodedAny && !foundNothing && failure == Failure::None; }

@@ -40,7 +40,7 @@ public:
     void Seek(double seconds, bool exactly);
     /// Does the same as Seek(), for callers that already hold the mutex.
     void SeekLocked(double seconds, bool exactly);
-    /// Discards everything that was read and decoded. The reader and the decoder then start again `earlier`
+    /// Discards everything that was read and decoded. The reader and the decoder then start again `preroll`
     /// seconds before `target`. The caller must hold the mutex.
     void Restart();
     /// Returns true if the track has no decoded data left, but will get more. The caller must hold the mutex.
@@ -68,6 +68,7 @@ public:
         double place = 0;
         /// Interleaved samples of two channels.
         std::vector<float> samples;
+        /// Number of samples that have been played or skipped.
         size_t used = 0;
     };
     struct Text {
@@ -81,16 +82,18 @@ public:
     };
 
     static constexpr int Rate = 48000, Channels = 2;
+    /// Returns how long this many interleaved samples last, in seconds.
+    static double Seconds(size_t samples) { return static_cast<double>(samples) / Channels / Rate; }
     /// Timestamps that jump ahead by more than this many seconds show a cut or an error, not a pause in the
     /// film.
-    static constexpr double Gap = 10;
+    static constexpr double LongestPause = 10;
 
     const std::string address;
     const FilmOptions options;
     WebAccess web;
     std::atomic<bool> ended{false}, loop{false};
-    /// Number of jumps longer than `Gap` in the timestamps that were read since the last seek.
-    std::atomic<int> gaps{0};
+    /// Number of jumps longer than `LongestPause` in the timestamps that were read since the last seek.
+    std::atomic<int> jumpsFound{0};
 
     // --- The mutex protects everything below
 
@@ -99,50 +102,54 @@ public:
 
     /// Number of seeks and restarts so far. Everything that was read before the last one is discarded.
     uint32_t seekCount = 0;
+    /// `target`: position from which to play. `isExact`: see Film::Seek().
     double target = 0;
-    bool exact = true;
+    bool isExact = true;
     /// Reading starts this many seconds before `target`. 0 at first; increased if no video frame up to
     /// `target` could be decoded.
-    double earlier = 0;
+    double preroll = 0;
 
-    bool known = false;
-    bool has[Tracks] = {};
+    /// True if the film could be opened, so that its tracks, duration and size are known.
+    bool isOpen = false;
+    /// Whether the film has this track and there is a decoder for it.
+    bool hasTrack[Tracks] = {};
     /// Duration in seconds; infinite if it isn't known.
     double duration = 0;
     int width = 0, height = 0;
-    /// `hasSmaller`: the playlist also offers the film in a lower quality. `wantsSmaller`: tells the reader
-    /// and the decoder to end, because the film will be opened again in that quality.
-    bool hasSmaller = false, wantsSmaller = false;
+    /// `hasLowerQuality`: the playlist also offers the film in a lower quality. `wantsLowerQuality`: tells
+    /// the reader and the decoder to end, because the film will be opened again in that quality.
+    bool hasLowerQuality = false, wantsLowerQuality = false;
 
     std::deque<Packet> packets[Tracks];
-    /// `queued`: seconds of each track in `packets`. `packetBytes`: total size of the packets.
-    double queued[Tracks] = {};
+    /// `queuedSeconds`: duration of each track's `packets`. `packetBytes`: total size of the packets.
+    double queuedSeconds[Tracks] = {};
     size_t packetBytes = 0;
-    /// Why the reader is waiting. `full`: enough packets are queued. `readAll`: the film was read to its end.
-    bool full = false, readAll = false;
+    /// Why the reader is waiting. `isQueueFull`: enough packets are queued. `readAll`: the film was read to
+    /// its end.
+    bool isQueueFull = false, readAll = false;
     /// True if the reader has reached the end without finding a packet. Such a film never loops.
     bool foundNothing = false;
     enum class Failure { None, Load, Decode } failure = Failure::None;
     /// True if the reader or the decoder has ended with an exception.
-    bool broken = false;
+    bool threadFailed = false;
 
     std::deque<Picture> pictures;
     std::deque<Piece> sound;
     std::deque<Text> texts;
     std::deque<Round> rounds;
-    /// `dry`: the decoder has decoded all packets of the track and gets no more for now. `done`: it has
-    /// decoded both tracks to their end.
-    bool dry[Tracks] = {}, done = false;
+    /// `outOfPackets`: the decoder has decoded all packets of the track and gets no more for now.
+    /// `decodedAll`: it has decoded both tracks to their end.
+    bool outOfPackets[Tracks] = {}, decodedAll = false;
     /// True if anything could be decoded since the last seek.
     bool decodedAny = false;
     std::vector<std::vector<std::byte>> sparePixels;
     std::vector<std::vector<float>> spareSamples;
 
-    /// `clock`: value of the film's clock in the application's last frame, in seconds. `clockRead`: real time
-    /// of that frame. `clockRuns`: whether the film's clock advances in real time. From these, the decoder
-    /// estimates which video frames would come too late.
+    /// `clock`: value of the film's clock in the application's last frame, in seconds. `clockUpdated`: real
+    /// time of that frame. `clockRuns`: whether the film's clock advances in real time. From these, the
+    /// decoder estimates which video frames would come too late.
     double clock = 0;
-    std::chrono::steady_clock::time_point clockRead;
+    std::chrono::steady_clock::time_point clockUpdated;
     bool clockRuns = false;
 };
 

@@ -34,7 +34,7 @@ void VideoPlayer::Open(const std::string& address, bool play) {
     m_film->SetLoop(loop);
     m_film->ShowEveryFrame(!frameReady.Empty());
     m_film->SetVolume(m_volume);
-    m_wanted = play;
+    m_wantsToPlay = play;
     PlaySound();
     PlayOrPause();
 }
@@ -43,18 +43,18 @@ void VideoPlayer::Close() {
     if (m_film) m_film->onEvent = nullptr;
     m_film = nullptr;
     m_picture = nullptr;
-    m_pictures = m_told = 0;
-    m_wanted = false;
+    m_pictureCount = m_reportedCount = 0;
+    m_wantsToPlay = false;
 }
 
 void VideoPlayer::Play() {
     if (!m_film || m_film->Failed()) return;
-    m_wanted = true;
+    m_wantsToPlay = true;
     PlayOrPause();
 }
 
 void VideoPlayer::Pause() {
-    m_wanted = false;
+    m_wantsToPlay = false;
     PlayOrPause();
 }
 
@@ -69,18 +69,18 @@ void VideoPlayer::Seek(double seconds) {
 
 void VideoPlayer::PlayOrPause() {
     if (!m_film) return;
-    const bool plays = m_wanted && m_joined && !Application::Get().Paused();
-    if (plays && !m_film->Playing())
-        m_film->Play();
-    else if (!plays)
+    const bool shouldPlay = m_wantsToPlay && m_isEnabled && !Application::Get().Paused();
+    if (!shouldPlay)
         m_film->Pause();
+    else if (!m_film->Playing())
+        m_film->Play();
 }
 
 bool VideoPlayer::HasMedia() const { return m_film != nullptr; }
 bool VideoPlayer::HasMetadata() const { return m_film && m_film->Ready(); }
 bool VideoPlayer::CanPlay() const { return HasMetadata() && !m_film->Failed(); }
-bool VideoPlayer::IsPlaying() const { return CanPlay() && m_wanted; }
-bool VideoPlayer::IsPaused() const { return CanPlay() && !m_wanted && !m_film->Finished(); }
+bool VideoPlayer::IsPlaying() const { return CanPlay() && m_wantsToPlay; }
+bool VideoPlayer::IsPaused() const { return CanPlay() && !m_wantsToPlay && !m_film->Finished(); }
 bool VideoPlayer::IsFinished() const { return m_film && m_film->Finished(); }
 double VideoPlayer::Time() const { return m_film ? m_film->Position() : 0; }
 double VideoPlayer::Duration() const { return HasMetadata() ? m_film->Duration() : 0; }
@@ -120,52 +120,67 @@ void VideoPlayer::Update() {
     UpdatePicture();
     // An AudioSource stops when its object is deactivated. Start the sound again once the object is active.
     if (m_output && !m_output->IsPlaying() && m_output->ActiveAndEnabled()) PlaySound();
-    if (std::exchange(m_told, m_pictures) < m_pictures) frameReady.Raise(m_pictures - 1);
+
+    const bool hasNewPicture = m_reportedCount < m_pictureCount;
+    m_reportedCount = m_pictureCount;
+    if (hasNewPicture) frameReady.Raise(m_pictureCount - 1);
 }
 
 void VideoPlayer::UpdatePicture() {
-    if (m_film->UpdateTexture(m_picture)) ++m_pictures;
+    const bool hasNewPicture = m_film->UpdateTexture(m_picture);
+    if (hasNewPicture) ++m_pictureCount;
 }
 
 void VideoPlayer::OnFilmEvent(FilmEvent what) {
-    const auto raise = [this](VideoEvent told, int code = 0) { event.Raise(told, code); };
+    // Listeners may use Picture(), so update it first.
     UpdatePicture();
+    const bool isOver =
+        what == FilmEvent::Finished || what == FilmEvent::LoadFailed || what == FilmEvent::DecodingFailed;
+    if (isOver) m_wantsToPlay = false;
+
+    constexpr int NoError = 0;
     switch (what) {
         case FilmEvent::Ready:
-            return raise(VideoEvent::ReadyToPlay);
+            event.Raise(VideoEvent::ReadyToPlay, NoError);
+            break;
         case FilmEvent::Started:
-            return raise(VideoEvent::Started);
+            event.Raise(VideoEvent::Started, NoError);
+            break;
         case FilmEvent::FirstPicture:
-            return raise(VideoEvent::FirstFrameReady);
+            event.Raise(VideoEvent::FirstFrameReady, NoError);
+            break;
         case FilmEvent::SizeChanged:
-            return raise(VideoEvent::ResolutionChanged);
+            event.Raise(VideoEvent::ResolutionChanged, NoError);
+            break;
         case FilmEvent::StartedBuffering:
-            return raise(VideoEvent::StartedBuffering);
+            event.Raise(VideoEvent::StartedBuffering, NoError);
+            break;
         case FilmEvent::FinishedBuffering:
-            return raise(VideoEvent::FinishedBuffering);
+            event.Raise(VideoEvent::FinishedBuffering, NoError);
+            break;
         case FilmEvent::FinishedSeeking:
-            return;
+            break;
         case FilmEvent::Finished:
-            m_wanted = false;
-            return raise(VideoEvent::FinishedPlaying);
+            event.Raise(VideoEvent::FinishedPlaying, NoError);
+            break;
         case FilmEvent::LoadFailed:
-            m_wanted = false;
-            return raise(VideoEvent::Error, LoadFailed);
+            event.Raise(VideoEvent::Error, LoadFailed);
+            break;
         case FilmEvent::DecodingFailed:
-            m_wanted = false;
-            return raise(VideoEvent::Error, DecodingFailed);
+            event.Raise(VideoEvent::Error, DecodingFailed);
+            break;
     }
 }
 
 void VideoPlayer::OnJoin() {
     VideoPlayers::All().push_back(this);
-    m_joined = true;
+    m_isEnabled = true;
     PlayOrPause();
 }
 
 void VideoPlayer::OnLeave() {
     std::erase(VideoPlayers::All(), this);
-    m_joined = false;
+    m_isEnabled = false;
     PlayOrPause();
 }
 

@@ -79,7 +79,7 @@ public:
     /// same texture until the video's size changes.
     const Asset<Texture>& Picture() const { return m_picture; }
     /// Returns the number of video frames shown since the film was opened.
-    int PictureCount() const { return m_pictures; }
+    int PictureCount() const { return m_pictureCount; }
     /// Returns false: Picture() is never upside down.
     bool PictureNeedsFlip() const { return false; }
 
@@ -112,17 +112,19 @@ private:
     void UpdatePicture();
     void PlaySound();
     void OnFilmEvent(FilmEvent what);
-    /// Plays the film if `m_wanted` is true, the component is enabled and the application isn't paused.
+    /// Plays the film if `m_wantsToPlay` is true, the component is enabled and the application isn't paused.
     /// Otherwise pauses the film.
     void PlayOrPause();
 
     std::shared_ptr<Film> m_film;
     Asset<Texture> m_picture;
-    /// `m_pictures`: see PictureCount(). `m_told`: its value when `frameReady` was last raised.
-    int m_pictures = 0, m_told = 0;
+    /// `m_pictureCount`: see PictureCount(). `m_reportedCount`: its value when `frameReady` was last raised.
+    int m_pictureCount = 0, m_reportedCount = 0;
     float m_volume = 1;
     Ref<AudioSource> m_output;
-    bool m_wanted = false, m_joined = false;
+    /// `m_wantsToPlay`: whether the film should play; see PlayOrPause(). `m_isEnabled`: true from OnJoin() to
+    /// OnLeave().
+    bool m_wantsToPlay = false, m_isEnabled = false;
 };
 
 namespace media {

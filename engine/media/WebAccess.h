@@ -52,12 +52,12 @@ private:
     const std::chrono::milliseconds m_timeout;
     const AddressCheck m_check;
     std::atomic<bool> m_failed{false};
-    /// `m_left`: number of bytes that may still be read. `m_until`: time at which reading must end.
+    /// `m_bytesLeft`: number of bytes that may still be read. `m_deadline`: time at which reading must end.
     /// `std::nullopt` if there is no limit.
-    std::optional<int64_t> m_left;
-    std::optional<std::chrono::steady_clock::time_point> m_until;
+    std::optional<int64_t> m_bytesLeft;
+    std::optional<std::chrono::steady_clock::time_point> m_deadline;
     std::mutex m_mutex;
-    bool m_ended = false;
+    bool m_aborted = false;
     std::vector<HttpStream*> m_streams;
 };
 

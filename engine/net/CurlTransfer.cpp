@@ -44,19 +44,57 @@ bool IsSecret(std::string_view headerName) {
                        [&](auto word) { return name.find(word) != name.npos; });
 }
 
+void RemoveSecrets(HttpHeaders& headers) {
+    // Loop over a copy, because Remove() changes the list.
+    const HttpHeaders all = headers;
+    for (const auto& [name, value] : all) {
+        if (IsSecret(name)) headers.Remove(name);
+    }
+}
+
+/// Returns whether the request to a redirect's target is a GET request without a body, instead of repeating
+/// the `method`. `status`: the status of the redirect.
+bool BecomesGet(long status, const std::string& method) {
+    constexpr long SeeOther = 303;
+    if (status == SeeOther) return method != "HEAD";
+    // Of the other redirects, 301 and 302 turn a POST request into a GET request; 307 and 308 don't.
+    return status < SeeOther && method == "POST";
+}
+
+/// Returns the headers of the last response, without trailers.
+HttpHeaders ReceivedHeaders(CURL* easy) {
+    constexpr int LastRequest = -1;
+    HttpHeaders headers;
+    curl_header* header = nullptr;
+    while ((header = curl_easy_nextheader(easy, CURLH_HEADER, LastRequest, header))) {
+        try {
+            headers.Add(Trim(header->name), header->value);
+        } catch (const InvalidArgumentError&) {
+            // Skip malformed headers: no caller could look them up.
+        }
+    }
+    return headers;
+}
+
 /// Returns the seconds since the device last woke up from sleep, or since it was started. The first call
 /// after a sleep returns 0, because only this call notices the sleep.
 long SecondsAwake() {
-    timespec whole{}, awake{};
-    clock_gettime(CLOCK_BOOTTIME, &whole);
-    clock_gettime(CLOCK_MONOTONIC, &awake);
-    static long slept = 0, woke = 0;
+    // The first clock also runs while the device sleeps, the second one doesn't.
+    timespec withSleep{}, withoutSleep{};
+    clock_gettime(CLOCK_BOOTTIME, &withSleep);
+    clock_gettime(CLOCK_MONOTONIC, &withoutSleep);
+    const long sleptNow = withSleep.tv_sec - withoutSleep.tv_sec;
+
+    // `knownSleep`: seconds that the device had slept at the last call. `wokeAt`: when it last woke up, on
+    // the second clock.
+    static long knownSleep = 0, wokeAt = 0;
     // Ignore a difference of one second, because both times are cut to whole seconds.
-    if (whole.tv_sec - awake.tv_sec > slept + 1) {
-        slept = whole.tv_sec - awake.tv_sec;
-        woke = awake.tv_sec;
+    const bool hasSleptAgain = sleptNow > knownSleep + 1;
+    if (hasSleptAgain) {
+        knownSleep = sleptNow;
+        wokeAt = withoutSleep.tv_sec;
     }
-    return awake.tv_sec - woke;
+    return withoutSleep.tv_sec - wokeAt;
 }
 
 /// Makes the connection fail if the network is lost for a number of milliseconds, to which `limit` points.
@@ -64,6 +102,11 @@ long SecondsAwake() {
 int LimitSilence(void* limit, curl_socket_t socket, curlsocktype) {
     setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, limit, sizeof(unsigned));
     return CURL_SOCKOPT_OK;
+}
+
+CURLcode OnTlsContext(CURL*, void* context, void*) {
+    TrustAuthorities(static_cast<ssl_ctx_st*>(context));
+    return CURLE_OK;
 }
 
 }  // namespace
@@ -75,108 +118,148 @@ CurlTransfer::CurlTransfer(std::shared_ptr<Transfer> transfer)
       m_method(ToUpper(m_transfer->call.method)),
       m_headers(m_transfer->call.headers) {
     const std::string& url = m_transfer->call.url;
-    const bool hasScheme = EqualsIgnoringCase(url.substr(0, 7), "file://");
-    m_isFile = hasScheme || url.starts_with('/');
-    m_url = m_isFile ? FileAddress(url.substr(hasScheme ? 7 : 0)) : EscapeAddress(url);
+    constexpr std::string_view FileScheme = "file://";
+    const bool hasFileScheme = EqualsIgnoringCase(url.substr(0, FileScheme.size()), FileScheme);
+    m_isFile = hasFileScheme || url.starts_with('/');
+    if (m_isFile)
+        m_url = FileAddress(hasFileScheme ? url.substr(FileScheme.size()) : url);
+    else
+        m_url = EscapeAddress(url);
     PrepareHandle();
 }
 
 CurlTransfer::~CurlTransfer() {
     curl_easy_cleanup(m_easy);
-    curl_slist_free_all(m_lines);
+    curl_slist_free_all(m_headerLines);
 }
 
 void CurlTransfer::PrepareHandle() {
     curl_easy_reset(m_easy);
-    const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(m_easy, option, value); };
-    set(CURLOPT_PRIVATE, this);
-    set(CURLOPT_URL, m_url.c_str());
-    const auto address = Url::Parse(m_url);
-    const bool guarded = m_transfer->call.secureOnly && !(address && address->IsLoopback());
-    set(CURLOPT_PROTOCOLS_STR, guarded ? "https" : m_isFile ? "file" : "http,https");
-    set(CURLOPT_HEADERFUNCTION, &CurlTransfer::OnHeader);
-    set(CURLOPT_HEADERDATA, this);
-    set(CURLOPT_WRITEFUNCTION, &CurlTransfer::OnBody);
-    set(CURLOPT_WRITEDATA, this);
+    curl_easy_setopt(m_easy, CURLOPT_PRIVATE, this);
+    curl_easy_setopt(m_easy, CURLOPT_HEADERFUNCTION, &CurlTransfer::OnHeader);
+    curl_easy_setopt(m_easy, CURLOPT_HEADERDATA, this);
+    curl_easy_setopt(m_easy, CURLOPT_WRITEFUNCTION, &CurlTransfer::OnBody);
+    curl_easy_setopt(m_easy, CURLOPT_WRITEDATA, this);
 
-    set(CURLOPT_NOSIGNAL, 1L);
+    SetAddress();
+    SetConnectionOptions();
+    SetTimeouts();
+    SetCertificateAuthorities();
+    if (!m_isFile) {
+        SetMethodAndBody();
+        SetHeaders();
+    }
+}
+
+void CurlTransfer::SetAddress() {
+    curl_easy_setopt(m_easy, CURLOPT_URL, m_url.c_str());
+
+    const auto url = Url::Parse(m_url);
+    const bool isLoopback = url && url->IsLoopback();
+    const char* protocols = m_isFile ? "file" : "http,https";
+    if (m_transfer->call.secureOnly && !isLoopback) protocols = "https";
+    curl_easy_setopt(m_easy, CURLOPT_PROTOCOLS_STR, protocols);
+}
+
+void CurlTransfer::SetConnectionOptions() {
+    curl_easy_setopt(m_easy, CURLOPT_NOSIGNAL, 1L);
     // Don't wait for the host name look-up of a transfer that has ended: it may hang, and would block all
     // other transfers.
-    set(CURLOPT_QUICK_EXIT, 1L);
-    set(CURLOPT_PROXY, "");
-    set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
+    curl_easy_setopt(m_easy, CURLOPT_QUICK_EXIT, 1L);
+    // An empty name switches proxies off, even those that environment variables name.
+    curl_easy_setopt(m_easy, CURLOPT_PROXY, "");
+    curl_easy_setopt(m_easy, CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     // Prefer IPv4. If the host has no IPv4 address, the request is repeated with any kind of address.
-    set(CURLOPT_IPRESOLVE, long(m_anyAddress ? CURL_IPRESOLVE_WHATEVER : CURL_IPRESOLVE_V4));
-    // Detect a lost network within seconds. Otherwise, a request without a timeout would wait for many
-    // minutes.
-    set(CURLOPT_TCP_KEEPALIVE, 1L);
-    set(CURLOPT_TCP_KEEPIDLE, 5L);
-    set(CURLOPT_TCP_KEEPINTVL, 3L);
+    curl_easy_setopt(m_easy, CURLOPT_IPRESOLVE,
+                     long(m_allowsIpv6 ? CURL_IPRESOLVE_WHATEVER : CURL_IPRESOLVE_V4));
+
     // If a connection that was kept from an earlier request is lost, libcurl sends the request again on a new
     // one. So send requests that may change something on connections of their own, or the server could carry
     // them out twice.
     const bool isRepeatable = m_method == "GET" || m_method == "HEAD";
-    set(CURLOPT_FRESH_CONNECT, long(!isRepeatable));
-    set(CURLOPT_FORBID_REUSE, long(!isRepeatable));
-    // Limits for LimitSilence(). After the first one, there is still time to send the request again: some
-    // callers wait for 15 seconds only. The second one is longer, because a busy server may let a large body
-    // wait before it reads it.
-    static unsigned repeatable = 12'000, others = 30'000;
-    set(CURLOPT_SOCKOPTFUNCTION, &LimitSilence);
-    set(CURLOPT_SOCKOPTDATA, isRepeatable ? &repeatable : &others);
-    // Don't reuse connections from before the device slept: the servers have dropped them, or the device is
-    // in another network now. libcurl doesn't notice how old they are, because its clock stops during sleep.
-    set(CURLOPT_MAXLIFETIME_CONN, std::max(1L, SecondsAwake()));
-    if (m_transfer->call.timeout.count() > 0) {
-        using namespace std::chrono;
-        const auto left = duration_cast<milliseconds>(m_deadline - steady_clock::now());
-        set(CURLOPT_TIMEOUT_MS, std::max(1L, long(left.count())));
-    }
+    curl_easy_setopt(m_easy, CURLOPT_FRESH_CONNECT, long(!isRepeatable));
+    curl_easy_setopt(m_easy, CURLOPT_FORBID_REUSE, long(!isRepeatable));
 
-    // Switch libcurl's own certificate authorities off. TrustAuthorities() sets the ones to use.
-    set(CURLOPT_CAINFO, nullptr);
-    set(CURLOPT_CAPATH, nullptr);
-    set(CURLOPT_CA_CACHE_TIMEOUT, 0L);
-    set(
-        CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* context, void*) {
-            TrustAuthorities(static_cast<ssl_ctx_st*>(context));
-            return CURLE_OK;
-        });
-    if (!m_isFile) PrepareRequest();
+    // Detect a lost network within seconds. Otherwise, a request without a timeout would wait for many
+    // minutes.
+    curl_easy_setopt(m_easy, CURLOPT_TCP_KEEPALIVE, 1L);
+    curl_easy_setopt(m_easy, CURLOPT_TCP_KEEPIDLE, 5L);
+    curl_easy_setopt(m_easy, CURLOPT_TCP_KEEPINTVL, 3L);
+    // Limits for LimitSilence(), in milliseconds. They are static because libcurl keeps a pointer to them.
+    // After the first one, there is still time to send the request again: some callers wait for 15 seconds
+    // only. The second one is longer, because a busy server may let a large body wait before it reads it.
+    static unsigned repeatableLimit = 12'000, otherLimit = 30'000;
+    curl_easy_setopt(m_easy, CURLOPT_SOCKOPTFUNCTION, &LimitSilence);
+    curl_easy_setopt(m_easy, CURLOPT_SOCKOPTDATA, isRepeatable ? &repeatableLimit : &otherLimit);
 }
 
-void CurlTransfer::PrepareRequest() {
+void CurlTransfer::SetTimeouts() {
+    // To libcurl, 0 means no limit for both options.
+    constexpr long Shortest = 1;
+
+    // Don't reuse connections from before the device slept: the servers have dropped them, or the device is
+    // in another network now. libcurl doesn't notice how old they are, because its clock stops during sleep.
+    curl_easy_setopt(m_easy, CURLOPT_MAXLIFETIME_CONN, std::max(Shortest, SecondsAwake()));
+
+    const bool hasTimeout = m_transfer->call.timeout.count() > 0;
+    if (hasTimeout) {
+        using namespace std::chrono;
+        const auto remaining = duration_cast<milliseconds>(m_deadline - steady_clock::now());
+        curl_easy_setopt(m_easy, CURLOPT_TIMEOUT_MS, std::max(Shortest, long(remaining.count())));
+    }
+}
+
+void CurlTransfer::SetCertificateAuthorities() {
+    // Switch libcurl's own certificate authorities off. TrustAuthorities() sets the ones to use.
+    curl_easy_setopt(m_easy, CURLOPT_CAINFO, nullptr);
+    curl_easy_setopt(m_easy, CURLOPT_CAPATH, nullptr);
+    curl_easy_setopt(m_easy, CURLOPT_CA_CACHE_TIMEOUT, 0L);
+    curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_FUNCTION, &OnTlsContext);
+}
+
+void CurlTransfer::SetMethodAndBody() {
     const std::string& body = m_transfer->call.body;
+    // Requests with these methods say how long their body is, even if it's empty.
     const bool announcesBody = m_method == "POST" || m_method == "PUT" || m_method == "PATCH";
     if (m_method == "HEAD") {
         curl_easy_setopt(m_easy, CURLOPT_NOBODY, 1L);
-    } else if (m_withBody && (announcesBody || !body.empty())) {
+    } else if (m_sendsBody && (announcesBody || !body.empty())) {
         curl_easy_setopt(m_easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(body.size()));
         curl_easy_setopt(m_easy, CURLOPT_POSTFIELDS, body.c_str());
     }
+    // The options above also choose a method. Replace it with the requested one.
     curl_easy_setopt(m_easy, CURLOPT_CUSTOMREQUEST, m_method.c_str());
+}
+
+void CurlTransfer::SetHeaders() {
     // Let libcurl decompress files, because some servers compress them even if the request doesn't ask for
     // it. Requests with a range are an exception: libcurl can't decompress a part of a file.
-    m_unpacks = m_unpacks && m_method == "GET" && !m_headers.Find("Range");
-    if (m_unpacks) curl_easy_setopt(m_easy, CURLOPT_ACCEPT_ENCODING, "");
+    m_decompresses = m_decompresses && m_method == "GET" && !m_headers.Find("Range");
+    if (m_decompresses) curl_easy_setopt(m_easy, CURLOPT_ACCEPT_ENCODING, "");
 
-    curl_slist_free_all(std::exchange(m_lines, nullptr));
-    const auto add = [this](const std::string& line) { m_lines = curl_slist_append(m_lines, line.c_str()); };
-    for (const auto& [name, value] : m_headers) add(value.empty() ? name + ";" : name + ": " + value);
+    curl_slist_free_all(std::exchange(m_headerLines, nullptr));
+    const auto addLine = [this](const std::string& line) {
+        m_headerLines = curl_slist_append(m_headerLines, line.c_str());
+    };
+    for (const auto& [name, value] : m_headers) {
+        // libcurl sends a header without a value only if its line ends in a semicolon.
+        addLine(value.empty() ? name + ";" : name + ": " + value);
+    }
     // A header line without a value keeps libcurl from adding that header by itself.
-    add("Expect:");
-    if (!m_headers.Find("Content-Type")) add("Content-Type:");
-    if (!m_headers.Find("Accept-Encoding")) add("Accept-Encoding:");
-    curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_lines);
+    addLine("Expect:");
+    if (!m_headers.Find("Content-Type")) addLine("Content-Type:");
+    if (!m_headers.Find("Accept-Encoding")) addLine("Accept-Encoding:");
+    curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_headerLines);
 }
 
 size_t CurlTransfer::OnHeader(char* data, size_t, size_t size, void* self) {
     auto& curlTransfer = *static_cast<CurlTransfer*>(self);
     // An empty line ends the headers. Trailers, which come after the body, are ignored.
-    const bool isEnd = Trim({data, size}).empty();
+    const bool isEndOfHeaders = Trim({data, size}).empty();
     try {
-        if (isEnd && !curlTransfer.m_isFile) curlTransfer.ReadResponseHead();
+        if (isEndOfHeaders && !curlTransfer.m_isFile) curlTransfer.ReadResponseHead();
     } catch (const std::exception&) {
+        // Any result other than `size` makes libcurl end the request with an error.
         return 0;
     }
     return size;
@@ -184,68 +267,93 @@ size_t CurlTransfer::OnHeader(char* data, size_t, size_t size, void* self) {
 
 void CurlTransfer::ReadResponseHead() {
     curl_easy_getinfo(m_easy, CURLINFO_RESPONSE_CODE, &m_status);
-    if (m_status < 200) return;
+    // Skip interim responses, such as "100 Continue". The final response follows them.
+    const bool isInterim = m_status < 200;
+    if (isInterim) return;
 
-    HttpHeaders headers;
-    curl_header* header = nullptr;
-    while ((header = curl_easy_nextheader(m_easy, CURLH_HEADER, -1, header))) {
-        try {
-            headers.Add(Trim(header->name), header->value);
-        } catch (const InvalidArgumentError&) {
-            // Skip malformed headers: no caller could look them up.
-        }
-    }
-
+    HttpHeaders headers = ReceivedHeaders(m_easy);
     // Remove the Content-Length of a compressed body: the caller gets the decompressed one.
-    if (m_unpacks && headers.Find("Content-Encoding")) headers.Remove("Content-Length");
+    if (m_decompresses && headers.Find("Content-Encoding")) headers.Remove("Content-Length");
 
     constexpr long redirects[] = {301, 302, 303, 307, 308};
-    const bool isRedirect =
+    const bool isRedirectStatus =
         std::find(std::begin(redirects), std::end(redirects), m_status) != std::end(redirects);
-    m_redirected = isRedirect && !headers["Location"].empty();
-    if (!m_redirected) m_transfer->SetResponseHead(m_status, std::move(headers));
+    m_isRedirect = isRedirectStatus && !headers["Location"].empty();
+
+    // The caller gets only the response at the end of all redirects.
+    if (!m_isRedirect) m_transfer->SetResponseHead(m_status, std::move(headers));
 }
 
 size_t CurlTransfer::OnBody(char* data, size_t, size_t size, void* self) {
     auto& curlTransfer = *static_cast<CurlTransfer*>(self);
-    if (curlTransfer.m_redirected) return size;
-    const Transfer& transfer = *curlTransfer.m_transfer;
+    if (curlTransfer.m_isRedirect) return size;
+
+    // Any result other than `size` and CURL_WRITEFUNC_PAUSE makes libcurl end the request with an error.
+    constexpr size_t Fail = 0;
+
+    // A response whose body is collected in memory as a whole has a maximum size. With a window, the owner
+    // takes the body in pieces.
+    Transfer& transfer = *curlTransfer.m_transfer;
+    const bool isCollected = transfer.window == 0;
+    const bool hasMaximum = !curlTransfer.m_isFile && isCollected;
     curlTransfer.m_received += size;
-    curlTransfer.m_tooLarge =
-        !curlTransfer.m_isFile && transfer.window == 0 && curlTransfer.m_received > transfer.call.maxBytes;
-    if (curlTransfer.m_tooLarge) return 0;
+    curlTransfer.m_isTooLarge = hasMaximum && curlTransfer.m_received > transfer.call.maxBytes;
+    if (curlTransfer.m_isTooLarge) return Fail;
+
     try {
-        return curlTransfer.m_transfer->AppendBody({data, size}) ? size : CURL_WRITEFUNC_PAUSE;
+        const bool isAccepted = transfer.AppendBody({data, size});
+        return isAccepted ? size : CURL_WRITEFUNC_PAUSE;
     } catch (const std::exception&) {
-        curlTransfer.m_tooLarge = true;
-        return 0;
+        // There isn't enough memory for the body.
+        curlTransfer.m_isTooLarge = true;
+        return Fail;
     }
 }
 
 bool CurlTransfer::ContinueAfter(int result) {
-    if (result == CURLE_COULDNT_RESOLVE_HOST && !m_anyAddress) {
-        m_anyAddress = true;
+    if (PrepareRetry(result)) return true;
+
+    if (result != CURLE_OK) {
+        const char* reason =
+            m_isTooLarge ? "The response is too large" : curl_easy_strerror(CURLcode(result));
+        m_transfer->End(HttpOutcome::NoConnection, reason);
+        return false;
+    }
+
+    if (m_isRedirect) {
+        if (FollowRedirect()) return true;
+        // This has no effect if the address check has refused the target, which has ended the transfer.
+        m_transfer->End(HttpOutcome::NoConnection, "The server redirects too many times");
+        return false;
+    }
+
+    if (m_status >= 400) {
+        m_transfer->End(HttpOutcome::HttpError, "The server answered with status " + ToText(m_status));
+        return false;
+    }
+
+    // Files have no status yet, because OnHeader() ignores their headers.
+    if (m_isFile) m_transfer->SetResponseHead(200, {});
+    m_transfer->End(HttpOutcome::Success, "");
+    return false;
+}
+
+bool CurlTransfer::PrepareRetry(int result) {
+    // The host may have IPv6 addresses only.
+    const bool mayNeedIpv6 = result == CURLE_COULDNT_RESOLVE_HOST && !m_allowsIpv6;
+    if (mayNeedIpv6) {
+        m_allowsIpv6 = true;
         PrepareHandle();
         return true;
     }
+
     // Try again without decompressing: some servers declare a compression that doesn't exist, or declare one
     // for files that aren't compressed.
-    if (result == CURLE_BAD_CONTENT_ENCODING && m_unpacks && m_received == 0) {
-        m_unpacks = false;
+    const bool hasWrongEncoding = result == CURLE_BAD_CONTENT_ENCODING && m_decompresses && m_received == 0;
+    if (hasWrongEncoding) {
+        m_decompresses = false;
         PrepareHandle();
         return true;
-    }
-    if (result == CURLE_OK && m_redirected) {
-        if (FollowRedirect()) return true;
-        m_transfer->End(HttpOutcome::NoConnection, "The server redirects too many times");
-    } else if (result != CURLE_OK) {
-        m_transfer->End(HttpOutcome::NoConnection,
-                        m_tooLarge ? "The response is too large" : curl_easy_strerror(CURLcode(result)));
-    } else if (m_status >= 400) {
-        m_transfer->End(HttpOutcome::HttpError, "The server answered with status " + ToText(m_status));
-    } else {
-        if (m_isFile) m_transfer->SetResponseHead(200, {});
-        m_transfer->End(HttpOutcome::Success, "");
     }
     return false;
 }
@@ -253,24 +361,25 @@ bool CurlTransfer::ContinueAfter(int result) {
 bool CurlTransfer::FollowRedirect() {
     char* target = nullptr;
     curl_easy_getinfo(m_easy, CURLINFO_REDIRECT_URL, &target);
-    if (!target || ++m_redirects > MaxRedirects || !m_transfer->CheckAddress(target)) return false;
+    if (!target) return false;
+
+    ++m_redirectCount;
+    if (m_redirectCount > MaxRedirects || !m_transfer->CheckAddress(target)) return false;
 
     const auto from = Url::Parse(m_url), to = Url::Parse(target);
-    if (!from || !to || !SameServer(*from, *to)) {
-        const HttpHeaders all = m_headers;
-        for (const auto& [name, value] : all) {
-            if (IsSecret(name)) m_headers.Remove(name);
-        }
-    }
-    const bool becomesGet = m_status == 303 ? m_method != "HEAD" : m_status < 303 && m_method == "POST";
-    if (becomesGet) {
+    const bool maySendSecrets = from && to && SameServer(*from, *to);
+    if (!maySendSecrets) RemoveSecrets(m_headers);
+
+    if (BecomesGet(m_status, m_method)) {
         m_method = "GET";
-        m_withBody = false;
+        m_sendsBody = false;
         m_headers.Remove("Content-Type");
     }
+
     m_url = target;
-    m_redirected = false;
-    m_anyAddress = false;
+    m_isRedirect = false;
+    // Prefer IPv4 at the new address, too, even if the old host had only IPv6 addresses.
+    m_allowsIpv6 = false;
     PrepareHandle();
     return true;
 }

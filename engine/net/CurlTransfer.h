@@ -30,30 +30,46 @@ private:
     static size_t OnHeader(char* data, size_t, size_t size, void* self);
     static size_t OnBody(char* data, size_t, size_t size, void* self);
 
+    /// Sets all of libcurl's options for the current request.
     void PrepareHandle();
-    void PrepareRequest();
+    void SetAddress();
+    void SetConnectionOptions();
+    void SetTimeouts();
+    void SetCertificateAuthorities();
+    void SetMethodAndBody();
+    void SetHeaders();
+
     void ReadResponseHead();
+    /// If a request that ended with `result` can succeed in another way, prepares it again and returns true.
+    bool PrepareRetry(int result);
     /// Prepares the request to the redirect's target. Returns false if the redirect can't be followed.
     bool FollowRedirect();
 
     const std::shared_ptr<Transfer> m_transfer;
     void* const m_easy;
-    curl_slist* m_lines = nullptr;
+    /// The header lines of the current request. libcurl keeps a pointer to them.
+    curl_slist* m_headerLines = nullptr;
+    /// Time at which the whole transfer has to be over. Unused if the call has no timeout.
     std::chrono::steady_clock::time_point m_deadline;
 
     /// The members up to `m_received` belong to the current request. Each redirect starts a new request.
     std::string m_method, m_url;
     HttpHeaders m_headers;
-    bool m_withBody = true;
+    /// False after a redirect that has turned the request into a GET request.
+    bool m_sendsBody = true;
     long m_status = 0;
+    /// Number of body bytes received, not counting the bodies of redirects.
     uint64_t m_received = 0;
 
     bool m_isFile = false;
-    bool m_anyAddress = false;
-    bool m_unpacks = true;
-    bool m_redirected = false;
-    bool m_tooLarge = false;
-    int m_redirects = 0;
+    /// Whether to connect to IPv6 addresses, too. At first, only IPv4 addresses are tried.
+    bool m_allowsIpv6 = false;
+    /// Whether libcurl decompresses the body.
+    bool m_decompresses = true;
+    /// Whether the current response is a redirect, whose body is ignored.
+    bool m_isRedirect = false;
+    bool m_isTooLarge = false;
+    int m_redirectCount = 0;
 };
 
 }  // namespace engine

@@ -11,13 +11,18 @@ namespace engine {
 
 namespace {
 
+/// Throws an InvalidArgumentError if the header is invalid or could inject other headers.
 void CheckHeader(std::string_view name, std::string_view value) {
-    const auto isControl = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
-    const auto isNoName = [&](unsigned char c) { return isControl(c) || c == ' ' || c == ':'; };
-    if (name.empty() || std::any_of(name.begin(), name.end(), isNoName)) {
+    const auto isForbiddenInName = [](unsigned char c) {
+        const bool isControl = c < 0x20 || c == 0x7F;
+        return isControl || c == ' ' || c == ':';
+    };
+    if (name.empty() || std::any_of(name.begin(), name.end(), isForbiddenInName)) {
         throw InvalidArgumentError("Invalid name of an HTTP header");
     }
-    if (value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos) {
+
+    constexpr std::string_view ForbiddenInValue("\r\n\0", 3);
+    if (value.find_first_of(ForbiddenInValue) != value.npos) {
         throw InvalidArgumentError("The value of an HTTP header can't contain line breaks");
     }
 }
@@ -25,11 +30,14 @@ void CheckHeader(std::string_view name, std::string_view value) {
 /// Encodes `text` for a URL-encoded form: letters, digits and "*-._" stay, a blank becomes "+", and all other
 /// bytes are percent-encoded.
 std::string EncodeFormText(std::string_view text) {
+    // Blanks stay in the first step and become "+" in the second one. By then, each "+" of the text itself is
+    // encoded.
     const auto stays = [](unsigned char c) {
-        return (c < 0x7F && std::isalnum(c)) ||
-               std::string_view("*-._ ").find(static_cast<char>(c)) != std::string_view::npos;
+        const bool isLetterOrDigit = c < 0x7F && std::isalnum(c);
+        return isLetterOrDigit || c == '*' || c == '-' || c == '.' || c == '_' || c == ' ';
     };
-    return ReplaceAll(PercentEncode(text, stays), " ", "+");
+    const std::string encoded = PercentEncode(text, stays);
+    return ReplaceAll(encoded, " ", "+");
 }
 
 }  // namespace
@@ -66,6 +74,7 @@ std::string* HttpHeaders::FindValue(std::string_view name) {
 }
 
 const std::string* HttpHeaders::Find(std::string_view name) const {
+    // FindValue() changes nothing. It isn't const only because its callers may change the value.
     return const_cast<HttpHeaders*>(this)->FindValue(name);
 }
 

@@ -10,37 +10,49 @@ HttpRequest::HttpRequest(std::shared_ptr<Transfer> transfer, ChunkHandler onChun
 HttpRequest::~HttpRequest() { Abort(); }
 
 std::shared_ptr<HttpRequest> HttpRequest::Send(HttpCall call, ChunkHandler onChunk, AddressCheck check) {
-    // The download pauses while this many bytes wait for `onChunk`.
-    constexpr size_t Window = 4 << 20;
-    const auto transfer = std::make_shared<Transfer>(onChunk ? Window : 0, std::move(check));
+    // The download pauses while this many bytes wait for `onChunk`. Without `onChunk`, it never pauses,
+    // because the whole body is collected for Answer().
+    constexpr size_t ChunkWindow = 4 << 20;
+    constexpr size_t NoLimit = 0;
+    const size_t window = onChunk ? ChunkWindow : NoLimit;
+
+    const auto transfer = std::make_shared<Transfer>(window, std::move(check));
     Transfer::Start(transfer, std::move(call));
     return std::shared_ptr<HttpRequest>(new HttpRequest(transfer, std::move(onChunk)));
 }
 
 bool HttpRequest::KeepWaiting() {
-    if (m_answer.outcome != HttpOutcome::None) return false;
-    if (!m_transfer->hasUpdate.exchange(false)) return true;
+    const bool isOver = m_answer.outcome != HttpOutcome::None;
+    if (isOver) return false;
+
+    const bool hasUpdate = m_transfer->hasUpdate.exchange(false);
+    if (!hasUpdate) return true;
 
     // Keep this object alive: `m_onChunk` may release the last reference to it.
     const auto self = shared_from_this();
+
     std::string chunk;
-    bool ended = false;
+    bool hasEnded = false;
     {
         std::lock_guard lock(m_transfer->mutex);
         if (m_onChunk) chunk = m_transfer->TakeBody();
-        ended = m_transfer->ended;
+        hasEnded = m_transfer->ended;
     }
+
     // Set `hasUpdate` again, so that the next call sees the end of the transfer even if `m_onChunk` throws.
-    if (ended) m_transfer->hasUpdate = true;
+    if (hasEnded) m_transfer->hasUpdate = true;
     if (!chunk.empty() && !m_transfer->aborted) m_onChunk(chunk);
-    if (!ended) return true;
+    if (!hasEnded) return true;
+
     // No lock is needed: the transfer thread doesn't write to the answer any more.
     m_answer = std::move(m_transfer->answer);
+    // Don't hand out the part of a body that arrived before the connection was lost.
     if (m_answer.outcome == HttpOutcome::NoConnection) m_answer.body.clear();
     return false;
 }
 
 const HttpAnswer& HttpRequest::Wait() {
+    // KeepWaiting() handles what has arrived. After each call, sleep until there is more.
     while (KeepWaiting()) {
         std::unique_lock lock(m_transfer->mutex);
         m_transfer->changed.wait(lock, [this] { return m_transfer->hasUpdate.load(); });

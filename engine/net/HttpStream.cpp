@@ -32,6 +32,7 @@ void HttpStream::Open(HttpCall call) {
     // Ask for an uncompressed body, so that lengths and ranges count the bytes of the file itself.
     call.headers.Set("Accept-Encoding", "identity");
     Transfer::Start(m_transfer, std::move(call));
+
     {
         std::unique_lock lock(m_transfer->mutex);
         WaitOrThrow(lock, [this] { return m_transfer->answered || m_transfer->ended; });
@@ -40,22 +41,31 @@ void HttpStream::Open(HttpCall call) {
         m_headers = m_transfer->answer.headers;
     }
     if (m_status >= 400) throw NetworkError("The server answered with status " + ToText(m_status), m_status);
-    if (m_status != 206) return;
+
+    // With any other status, the body is the whole file, and the offset stays 0.
+    constexpr int64_t PartialContent = 206;
+    if (m_status != PartialContent) return;
+
     const auto start = RangeStart(m_headers["Content-Range"]);
     if (!start) throw NetworkError("The server sent a range without saying where it begins", m_status);
     m_offset = *start;
 }
 
 size_t HttpStream::Read(char* buffer, size_t size) {
-    if (m_read == m_piece.size()) {
+    const bool needsNextPiece = m_read == m_piece.size();
+    if (needsNextPiece) {
         std::unique_lock lock(m_transfer->mutex);
         WaitOrThrow(lock, [this] { return !m_transfer->answer.body.empty() || m_transfer->ended; });
         m_piece = m_transfer->TakeBody();
         m_read = 0;
+
+        // An empty piece means that the transfer has ended: either the body is complete, or the connection
+        // was lost before that.
         if (m_piece.empty() && m_transfer->answer.outcome == HttpOutcome::NoConnection) {
             throw NetworkError(m_transfer->answer.error, m_status);
         }
     }
+
     const size_t count = std::min(size, m_piece.size() - m_read);
     m_piece.copy(buffer, count, m_read);
     m_read += count;
@@ -64,11 +74,14 @@ size_t HttpStream::Read(char* buffer, size_t size) {
 
 template <typename Condition>
 void HttpStream::WaitOrThrow(std::unique_lock<std::mutex>& lock, Condition condition) {
-    const bool inTime = m_transfer->changed.wait_for(lock, m_timeout, condition);
-    if (inTime && !m_transfer->aborted) return;
+    // An abort ends the transfer, so it also ends this wait.
+    const bool isInTime = m_transfer->changed.wait_for(lock, m_timeout, condition);
+    if (isInTime && !m_transfer->aborted) return;
+
+    // Abort() locks the same mutex.
     lock.unlock();
     Abort();
-    throw NetworkError(inTime ? "The request was aborted" : "The server took too long", m_status);
+    throw NetworkError(isInTime ? "The request was aborted" : "The server took too long", m_status);
 }
 
 std::optional<uint64_t> HttpStream::Length() const {

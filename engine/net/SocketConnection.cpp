@@ -41,6 +41,7 @@ public:
     static net::io_context& Context() {
         // Never freed: other threads may still use it while the process ends.
         static NetworkThread& thread = *new NetworkThread;
+        // Stops the thread when the process exits.
         static const struct End {
             ~End() { thread.Stop(); }
         } end;
@@ -51,6 +52,7 @@ private:
     NetworkThread() : m_thread([this] { Run(); }) {}
 
     void Run() {
+        // run() returns when Stop() is called. An exception ends it too: log that, and continue.
         while (!m_context.stopped()) CatchAndLog("Sockets", [this] { m_context.run(); });
     }
     void Stop() {
@@ -58,7 +60,8 @@ private:
         m_thread.join();
     }
 
-    net::io_context m_context{1};
+    net::io_context m_context{/*concurrency_hint=*/1};
+    /// Keeps run() from returning while there is no connection.
     net::executor_work_guard<net::io_context::executor_type> m_work{m_context.get_executor()};
     std::thread m_thread;
 };
@@ -76,9 +79,13 @@ public:
     net::awaitable<void> StartTls(const std::string& host) {
         m_secure = true;
         TrustAuthorities(m_tls.native_handle());
-        beast::error_code isName;
-        net::ip::make_address(host, isName);
-        if (isName) SSL_set_tlsext_host_name(m_stream.native_handle(), host.c_str());
+
+        // Tell the server the host's name, so that it sends the right certificate. An IP address isn't sent.
+        beast::error_code parseError;
+        net::ip::make_address(host, parseError);
+        const bool isHostName = parseError.failed();
+        if (isHostName) SSL_set_tlsext_host_name(m_stream.native_handle(), host.c_str());
+
         m_stream.set_verify_mode(net::ssl::verify_peer);
         m_stream.set_verify_callback(net::ssl::host_name_verification(host));
         co_await m_stream.async_handshake(net::ssl::stream_base::client, use_awaitable);
@@ -121,6 +128,8 @@ private:
     bool m_secure = false;
 };
 
+/// A WebSocket connection. All work is done on the network thread; other threads call only Start() and the
+/// functions of the interface.
 class Connection final : public SocketCore::Connection, public std::enable_shared_from_this<Connection> {
 public:
     Connection(std::shared_ptr<SocketCore> core, Url url, HttpHeaders headers,
@@ -132,7 +141,10 @@ public:
     void Send(SocketCore::Outgoing outgoing) override {
         Post([this, outgoing = std::move(outgoing)]() mutable {
             m_queue.push_back(std::move(outgoing));
-            if (m_queue.size() == 1) Spawn(SendQueued());
+            // A message stays in the queue until it has been sent. So if there was one before, SendQueued()
+            // is already running.
+            const bool isOnlyMessage = m_queue.size() == 1;
+            if (isOnlyMessage) Spawn(SendQueued());
         });
     }
     void ResumeReading() override {
@@ -148,19 +160,23 @@ private:
     void Post(Work work) {
         net::post(m_context, [self = shared_from_this(), work = std::move(work)]() mutable { work(); });
     }
+    /// Runs a coroutine on the network thread, and keeps this object alive until its end. If the coroutine
+    /// throws, the connection ends.
     void Spawn(net::awaitable<void> work) {
         net::co_spawn(m_context, std::move(work), [self = shared_from_this()](std::exception_ptr error) {
-            if (error) self->Fail(error);
+            if (error) self->End(error);
         });
     }
 
     net::awaitable<void> Run();
     net::awaitable<void> Connect();
+    /// Turns the connection into a WebSocket, with an HTTP request.
     net::awaitable<void> Upgrade();
     net::awaitable<void> ReadMessages();
     net::awaitable<void> SendQueued();
 
-    void Fail(std::exception_ptr error);
+    /// Reports the end of the connection and its reason, which may also be a regular close.
+    void End(std::exception_ptr reason);
     void ShutDown();
 
     const std::shared_ptr<SocketCore> m_core;
@@ -170,12 +186,14 @@ private:
 
     net::io_context& m_context = NetworkThread::Context();
     websocket::stream<TcpStream> m_stream{m_context};
+    /// Expires if the connection isn't open in time.
     net::steady_timer m_deadline{m_context};
     /// ReadMessages() waits for this timer while too much received data is unread. ResumeReading() cancels
     /// the timer.
     net::steady_timer m_readPause{m_context};
+    /// Messages to send. The first one may be on its way.
     std::deque<SocketCore::Outgoing> m_queue;
-    bool m_shut = false;
+    bool m_isShutDown = false;
 };
 
 net::awaitable<void> Connection::Run() {
@@ -185,23 +203,30 @@ net::awaitable<void> Connection::Run() {
         self->m_core->OnEnded(SocketState::Aborted, "The server took too long");
         self->ShutDown();
     });
+
     co_await Connect();
     if (m_url.scheme == "wss") co_await m_stream.next_layer().StartTls(m_url.host);
     co_await Upgrade();
     m_deadline.cancel();
     m_core->OnOpened();
+
+    // This ends only by an exception, which Spawn() passes to End().
     co_await ReadMessages();
 }
 
 net::awaitable<void> Connection::Connect() {
     tcp::resolver resolver(m_context);
     const auto found = co_await resolver.async_resolve(m_url.host, std::to_string(m_url.port), use_awaitable);
-    if (m_shut) throw system_error(net::error::operation_aborted);
-    std::vector<tcp::endpoint> places(found.begin(), found.end());
-    std::stable_partition(places.begin(), places.end(),
-                          [](const auto& place) { return place.address().is_v4(); });
+    // ShutDown() doesn't end the look-up of the host name. So notice here if it was called meanwhile.
+    if (m_isShutDown) throw system_error(net::error::operation_aborted);
+
+    // Try the IPv4 addresses first.
+    std::vector<tcp::endpoint> endpoints(found.begin(), found.end());
+    std::stable_partition(endpoints.begin(), endpoints.end(),
+                          [](const tcp::endpoint& endpoint) { return endpoint.address().is_v4(); });
     tcp::socket& socket = m_stream.next_layer().Socket();
-    co_await net::async_connect(socket, places, use_awaitable);
+    co_await net::async_connect(socket, endpoints, use_awaitable);
+
     socket.set_option(tcp::no_delay(true));
     // Milliseconds without an acknowledgement from the server after which the connection fails. By default,
     // it would take a quarter of an hour to notice that the network is gone and that sent messages are lost.
@@ -210,7 +235,9 @@ net::awaitable<void> Connection::Connect() {
 }
 
 net::awaitable<void> Connection::Upgrade() {
-    m_stream.set_option(websocket::stream_base::timeout{m_timeout, websocket::stream_base::none(), false});
+    m_stream.set_option(websocket::stream_base::timeout{.handshake_timeout = m_timeout,
+                                                        .idle_timeout = websocket::stream_base::none(),
+                                                        .keep_alive_pings = false});
     m_stream.set_option(websocket::stream_base::decorator([this](websocket::request_type& request) {
         for (const auto& [name, value] : m_headers) request.set(name, value);
     }));
@@ -224,9 +251,14 @@ net::awaitable<void> Connection::ReadMessages() {
     while (true) {
         const size_t count = co_await m_stream.async_read_some(net::buffer(buffer), use_awaitable);
         const bool last = m_stream.is_message_done();
-        if (count == 0 && !last) continue;
+        const bool isEmptyPiece = count == 0 && !last;
+        if (isEmptyPiece) continue;
+
         const auto kind = m_stream.got_text() ? SocketPartKind::Text : SocketPartKind::Binary;
-        if (m_core->OnReceived({kind, std::string(buffer.data(), count), last})) continue;
+        const bool canReadOn = m_core->OnReceived({kind, std::string(buffer.data(), count), last});
+        if (canReadOn) continue;
+
+        // Wait for ResumeReading(). `as_tuple`: the wait ends by being cancelled, which must not throw.
         m_readPause.expires_at(net::steady_timer::time_point::max());
         co_await m_readPause.async_wait(net::as_tuple(use_awaitable));
     }
@@ -238,8 +270,10 @@ net::awaitable<void> Connection::SendQueued() {
         if (next.kind == SocketPartKind::Close) {
             const websocket::close_reason reason(websocket::close_code(next.status), next.bytes);
             co_await m_stream.async_close(reason, use_awaitable);
+            // Let End() report that the connection is closed.
             throw system_error(websocket::error::closed);
         }
+
         m_stream.text(next.kind == SocketPartKind::Text);
         co_await m_stream.async_write(net::buffer(next.bytes), use_awaitable);
         m_core->OnSent();
@@ -247,15 +281,15 @@ net::awaitable<void> Connection::SendQueued() {
     }
 }
 
-void Connection::Fail(std::exception_ptr error) {
+void Connection::End(std::exception_ptr reason) {
     try {
-        std::rethrow_exception(error);
+        std::rethrow_exception(reason);
     } catch (const system_error& error) {
         // Many servers drop the connection right after the close messages, without closing TLS. That still
         // counts as closed.
-        const bool closed =
-            error.code() == websocket::error::closed || m_stream.reason().code != websocket::close_code::none;
-        m_core->OnEnded(closed ? SocketState::Closed : SocketState::Aborted, error.code().message());
+        const bool hasCloseMessage = m_stream.reason().code != websocket::close_code::none;
+        const bool isClosed = error.code() == websocket::error::closed || hasCloseMessage;
+        m_core->OnEnded(isClosed ? SocketState::Closed : SocketState::Aborted, error.code().message());
     } catch (const std::exception& error) {
         m_core->OnEnded(SocketState::Aborted, error.what());
     }
@@ -263,7 +297,7 @@ void Connection::Fail(std::exception_ptr error) {
 }
 
 void Connection::ShutDown() {
-    m_shut = true;
+    m_isShutDown = true;
     m_deadline.cancel();
     m_readPause.cancel();
     m_stream.next_layer().Close();

@@ -17,36 +17,43 @@ void SocketCore::NotifyWaiters() {
 }
 
 void SocketCore::Abort(std::string reason) {
-    if (state == SocketState::Closed || state == SocketState::Aborted) return;
+    const bool isOver = state == SocketState::Closed || state == SocketState::Aborted;
+    if (isOver) return;
+
     state = SocketState::Aborted;
     received.clear();
     ended = true;
-    end = SocketState::Aborted;
+    finalState = SocketState::Aborted;
     error = std::move(reason);
-    if (const auto line = connection.lock()) line->Drop();
+    if (const auto existing = connection.lock()) existing->Drop();
     NotifyWaiters();
 }
 
 SocketCore::Part SocketCore::TakePart(size_t most) {
     Part& next = received.front();
-    Part taken{next.kind, next.bytes.substr(0, most), false};
-    if (taken.bytes.size() < next.bytes.size()) {
+    Part taken{.kind = next.kind, .bytes = next.bytes.substr(0, most), .last = false};
+    const bool hasMore = taken.bytes.size() < next.bytes.size();
+    if (hasMore) {
         next.bytes.erase(0, most);
     } else {
         taken.last = next.last;
         received.pop_front();
     }
-    m_waiting -= taken.bytes.size();
-    if (m_full && m_waiting < MaxUnread / 2) {
-        m_full = false;
-        if (const auto line = connection.lock()) line->ResumeReading();
+
+    m_unreadBytes -= taken.bytes.size();
+    const bool canResume = m_isReadingPaused && m_unreadBytes < MaxUnread / 2;
+    if (canResume) {
+        m_isReadingPaused = false;
+        if (const auto existing = connection.lock()) existing->ResumeReading();
     }
     return taken;
 }
 
-void SocketCore::EndIfDrained() {
-    if (!ended || !received.empty() || state == end) return;
-    state = end;
+void SocketCore::SetFinalStateIfAllRead() {
+    const bool isAllRead = ended && received.empty();
+    if (!isAllRead || state == finalState) return;
+
+    state = finalState;
     NotifyWaiters();
 }
 
@@ -65,22 +72,24 @@ void SocketCore::OnSent() {
 
 bool SocketCore::OnReceived(Part part) {
     std::lock_guard lock(mutex);
+    // Drop what still arrives after the end.
     if (ended) return true;
-    m_waiting += part.bytes.size();
+
+    m_unreadBytes += part.bytes.size();
     received.push_back(std::move(part));
-    m_full = m_waiting >= MaxUnread;
+    m_isReadingPaused = m_unreadBytes >= MaxUnread;
     NotifyWaiters();
-    return !m_full;
+    return !m_isReadingPaused;
 }
 
 void SocketCore::OnEnded(SocketState how, std::string reason) {
     std::lock_guard lock(mutex);
     if (ended) return;
     ended = true;
-    end = how;
+    finalState = how;
     error = std::move(reason);
-    // An open socket stays Open until everything received has been read. EndIfDrained() then sets its final
-    // state.
+    // An open socket stays Open until everything received has been read. SetFinalStateIfAllRead() then sets
+    // its final state.
     if (state != SocketState::Open) state = how;
     NotifyWaiters();
 }

@@ -53,10 +53,11 @@ public:
     /// `queued`: number of messages passed to the connection. `sent`: how many of them have been sent.
     uint64_t queued = 0, sent = 0;
     std::deque<Part> received;
-    /// Whether the connection is over. The `state` of an open socket changes to `end` only after everything
-    /// received has been read.
+    /// Whether the connection is over. The `state` of an open socket changes to `finalState` only after
+    /// everything received has been read.
     bool ended = false;
-    SocketState end = SocketState::None;
+    /// How the connection ended: Closed or Aborted. None while it hasn't ended.
+    SocketState finalState = SocketState::None;
     std::string error;
 
     // --- For the WebSocket and its steps, with `mutex` locked
@@ -66,8 +67,8 @@ public:
     void Abort(std::string reason);
     /// Removes and returns at most `most` bytes of the next received part. `received` must not be empty.
     Part TakePart(size_t most);
-    /// Sets `state` to its final value `end` if the connection is over and everything received has been read.
-    void EndIfDrained();
+    /// Sets `state` to `finalState` if the connection is over and everything received has been read.
+    void SetFinalStateIfAllRead();
 
     // --- For the connection
 
@@ -79,8 +80,10 @@ public:
     void OnEnded(SocketState how, std::string reason);
 
 private:
-    size_t m_waiting = 0;
-    bool m_full = false;
+    /// Number of bytes in `received`.
+    size_t m_unreadBytes = 0;
+    /// Whether the connection has stopped reading because too much is unread.
+    bool m_isReadingPaused = false;
 };
 
 /// Starts to connect to `url`, on the network thread that all sockets share.

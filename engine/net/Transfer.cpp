@@ -10,22 +10,28 @@ namespace engine {
 
 void Transfer::Start(const std::shared_ptr<Transfer>& transfer, HttpCall call) {
     const auto isLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); };
-    if (call.method.empty() || !std::all_of(call.method.begin(), call.method.end(), isLetter)) {
-        throw InvalidArgumentError("Invalid HTTP method");
-    }
+    const bool isValidMethod =
+        !call.method.empty() && std::all_of(call.method.begin(), call.method.end(), isLetter);
+    if (!isValidMethod) throw InvalidArgumentError("Invalid HTTP method");
+
     transfer->call = std::move(call);
-    if (transfer->CheckAddress(transfer->call.url)) TransferThread::Get().Add(transfer);
+    // If the address isn't allowed, CheckAddress() has ended the transfer.
+    const bool isAllowed = transfer->CheckAddress(transfer->call.url);
+    if (isAllowed) TransferThread::Get().Add(transfer);
 }
 
 void Transfer::Abort() {
-    if (aborted.exchange(true)) return;
+    const bool wasAborted = aborted.exchange(true);
+    if (wasAborted) return;
+
     End(HttpOutcome::NoConnection, "The request was aborted");
     TransferThread::Get().Wake();
 }
 
 std::string Transfer::TakeBody() {
-    if (m_full) {
-        m_full = false;
+    // There is room for more bytes now, so let the transfer thread resume a paused transfer.
+    if (m_isPaused) {
+        m_isPaused = false;
         canResume = true;
         TransferThread::Get().Wake();
     }
@@ -43,9 +49,13 @@ void Transfer::SetResponseHead(int64_t status, HttpHeaders headers) {
 
 bool Transfer::AppendBody(std::string_view bytes) {
     std::lock_guard lock(mutex);
+    // Nobody needs bytes that arrive after an abort. Accept and drop them.
     if (ended) return true;
-    m_full = window > 0 && answer.body.size() >= window;
-    if (m_full) return false;
+
+    const bool hasLimit = window > 0;
+    m_isPaused = hasLimit && answer.body.size() >= window;
+    if (m_isPaused) return false;
+
     answer.body.append(bytes);
     NotifyOwner();
     return true;
@@ -61,10 +71,12 @@ void Transfer::End(HttpOutcome outcome, std::string error) {
 }
 
 bool Transfer::CheckAddress(const std::string& address) {
-    bool allowed = !m_check;
-    if (m_check) CatchAndLog("Address check", [&] { allowed = m_check(address); });
-    if (!allowed) End(HttpOutcome::NoConnection, "This address may not be requested");
-    return allowed;
+    // Without a check, all addresses are allowed. If the check throws, the address isn't allowed.
+    bool isAllowed = !m_check;
+    if (m_check) CatchAndLog("Address check", [&] { isAllowed = m_check(address); });
+
+    if (!isAllowed) End(HttpOutcome::NoConnection, "This address may not be requested");
+    return isAllowed;
 }
 
 void Transfer::NotifyOwner() {

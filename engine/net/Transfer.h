@@ -64,7 +64,8 @@ private:
     void NotifyOwner();
 
     const AddressCheck m_check;
-    bool m_full = false;
+    /// Whether receiving has paused because the owner hasn't taken the waiting bytes yet.
+    bool m_isPaused = false;
 };
 
 }  // namespace engine

@@ -14,6 +14,14 @@ namespace {
 
 constexpr long ConnectionsPerHost = 100;
 
+/// Error of all transfers that can't run because the process is exiting.
+constexpr const char* ApplicationIsEnding = "The application is ending";
+
+CURLM* CreateMultiHandle() {
+    curl_global_init(CURL_GLOBAL_ALL);
+    return curl_multi_init();
+}
+
 }  // namespace
 
 TransferThread& TransferThread::Get() {
@@ -26,21 +34,21 @@ TransferThread& TransferThread::Get() {
     return thread;
 }
 
-TransferThread::TransferThread() : m_multi((curl_global_init(CURL_GLOBAL_ALL), curl_multi_init())) {
+TransferThread::TransferThread() : m_multi(CreateMultiHandle()) {
     curl_multi_setopt(m_multi, CURLMOPT_MAX_HOST_CONNECTIONS, ConnectionsPerHost);
     m_thread = std::thread([this] { Run(); });
 }
 
 void TransferThread::Add(std::shared_ptr<Transfer> transfer) {
-    {
-        std::lock_guard lock(m_mutex);
-        if (!m_stopped) {
-            m_added.push_back(std::move(transfer));
-            Wake();
-            return;
-        }
+    std::unique_lock lock(m_mutex);
+    if (m_stopped) {
+        lock.unlock();
+        transfer->End(HttpOutcome::NoConnection, ApplicationIsEnding);
+        return;
     }
-    transfer->End(HttpOutcome::NoConnection, "The application is ending");
+
+    m_added.push_back(std::move(transfer));
+    Wake();
 }
 
 void TransferThread::Wake() { curl_multi_wakeup(m_multi); }
@@ -52,18 +60,19 @@ void TransferThread::Stop() {
     }
     Wake();
     m_thread.join();
-    for (const auto& transfer : m_added)
-        transfer->End(HttpOutcome::NoConnection, "The application is ending");
+
+    // End the remaining transfers, so that nobody waits for them forever.
+    for (const auto& transfer : m_added) transfer->End(HttpOutcome::NoConnection, ApplicationIsEnding);
     for (const auto& curlTransfer : m_running)
-        curlTransfer->SharedState().End(HttpOutcome::NoConnection, "The application is ending");
+        curlTransfer->SharedState().End(HttpOutcome::NoConnection, ApplicationIsEnding);
 }
 
 void TransferThread::Run() {
     // Block SIGPIPE. Otherwise, writing to a connection that the other end has closed would end the process.
-    sigset_t pipe;
-    sigemptyset(&pipe);
-    sigaddset(&pipe, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
+    sigset_t blockedSignals;
+    sigemptyset(&blockedSignals);
+    sigaddset(&blockedSignals, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &blockedSignals, nullptr);
 
     while (true) {
         {
@@ -72,11 +81,14 @@ void TransferThread::Run() {
         }
         CatchAndLog("Transfers", [this] {
             StartAdded();
-            CheckFlags();
+            HandleAbortsAndResumes();
             ProcessTransfers();
         });
-        constexpr int LongEnough = 600'000;
-        curl_multi_poll(m_multi, nullptr, 0, LongEnough, nullptr);
+
+        // Sleep until a connection or a timeout of libcurl needs attention, or until Wake() is called.
+        constexpr int MaxSleepMilliseconds = 600'000;
+        curl_multi_poll(m_multi, /*extra_fds=*/nullptr, /*extra_nfds=*/0, MaxSleepMilliseconds,
+                        /*numfds=*/nullptr);
     }
 }
 
@@ -92,7 +104,7 @@ void TransferThread::StartAdded() {
     }
 }
 
-void TransferThread::CheckFlags() {
+void TransferThread::HandleAbortsAndResumes() {
     for (auto i = m_running.begin(); i != m_running.end();) {
         CurlTransfer& curlTransfer = **i;
         if (curlTransfer.SharedState().aborted) {
@@ -100,23 +112,30 @@ void TransferThread::CheckFlags() {
             i = m_running.erase(i);
             continue;
         }
-        if (curlTransfer.SharedState().canResume.exchange(false))
-            curl_easy_pause(curlTransfer.Handle(), CURLPAUSE_CONT);
+
+        const bool canResume = curlTransfer.SharedState().canResume.exchange(false);
+        if (canResume) curl_easy_pause(curlTransfer.Handle(), CURLPAUSE_CONT);
         ++i;
     }
 }
 
 void TransferThread::ProcessTransfers() {
-    int count = 0;
-    curl_multi_perform(m_multi, &count);
-    while (const CURLMsg* message = curl_multi_info_read(m_multi, &count)) {
+    int ignoredCount = 0;
+    curl_multi_perform(m_multi, &ignoredCount);
+
+    // Each message reports the end of one request.
+    while (const CURLMsg* message = curl_multi_info_read(m_multi, &ignoredCount)) {
         if (message->msg != CURLMSG_DONE) continue;
+
+        // Copy what is needed from the message: removing the handle frees it.
         CURL* const handle = message->easy_handle;
         const CURLcode result = message->data.result;
         CurlTransfer* curlTransfer = nullptr;
         curl_easy_getinfo(handle, CURLINFO_PRIVATE, &curlTransfer);
         curl_multi_remove_handle(m_multi, handle);
-        if (curlTransfer->ContinueAfter(result))
+
+        const bool hasNextRequest = curlTransfer->ContinueAfter(result);
+        if (hasNextRequest)
             curl_multi_add_handle(m_multi, handle);
         else
             m_running.remove_if([&](const auto& running) { return running.get() == curlTransfer; });

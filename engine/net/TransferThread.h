@@ -29,12 +29,17 @@ private:
 
     void Run();
     void StartAdded();
-    void CheckFlags();
+    /// Removes the transfers that their owners have aborted, and resumes paused ones that can continue.
+    void HandleAbortsAndResumes();
+    /// Sends and receives what is possible without waiting, and handles the requests that have ended.
     void ProcessTransfers();
     void Stop();
 
+    /// libcurl's multi handle, which runs all transfers.
     void* const m_multi;
+    /// Protects `m_added` and `m_stopped`.
     std::mutex m_mutex;
+    /// Transfers that the thread hasn't started yet.
     std::vector<std::shared_ptr<Transfer>> m_added;
     bool m_stopped = false;
     std::list<std::unique_ptr<CurlTransfer>> m_running;

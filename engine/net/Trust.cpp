@@ -12,6 +12,7 @@ namespace engine {
 
 namespace {
 
+/// Creates a store with the system's certificate authorities and the one in the file `authority`, if any.
 X509_STORE* MakeStore(const std::string& authority) {
     X509_STORE* store = X509_STORE_new();
     X509_STORE_set_default_paths(store);
@@ -27,14 +28,17 @@ void TrustAuthorities(ssl_ctx_st* context) {
     // All connections share this store, so that the certificates are read only once.
     static std::mutex mutex;
     static X509_STORE* store = nullptr;
-    // Never freed: other threads may still connect while the process ends.
-    static std::string& authority = *new std::string;
+    // The setting with which `store` was made. Never freed: other threads may still connect while the process
+    // ends.
+    static std::string& storeAuthority = *new std::string;
 
     std::lock_guard lock(mutex);
-    if (!store || authority != Settings::Get().authority) {
+    const bool isUpToDate = store && storeAuthority == Settings::Get().authority;
+    if (!isUpToDate) {
+        // Connections that use the old store keep their own reference to it.
         X509_STORE_free(store);
-        authority = Settings::Get().authority;
-        store = MakeStore(authority);
+        storeAuthority = Settings::Get().authority;
+        store = MakeStore(storeAuthority);
     }
     SSL_CTX_set1_cert_store(context, store);
 }

@@ -18,6 +18,7 @@ uint16_t DefaultPort(std::string_view scheme) {
     return 0;
 }
 
+/// Returns one part of an address, or an empty string if the address doesn't have it.
 std::string Piece(CURLU* url, CURLUPart part) {
     char* text = nullptr;
     if (curl_url_get(url, part, &text, 0) != CURLUE_OK) return "";
@@ -26,20 +27,37 @@ std::string Piece(CURLU* url, CURLUPart part) {
     return piece;
 }
 
+/// Length of a percent-encoded byte such as "%2F".
+constexpr size_t EncodedByteSize = 3;
+
+/// If `text` begins with a percent-encoded byte, returns that byte.
+std::optional<char> LeadingEncodedByte(std::string_view text) {
+    if (text.size() < EncodedByteSize || text.front() != '%') return std::nullopt;
+
+    const std::string_view digits = text.substr(1, 2);
+    unsigned char byte = 0;
+    const auto parsed = std::from_chars(digits.begin(), digits.end(), byte, /*base=*/16);
+    if (parsed.ptr != digits.end()) return std::nullopt;
+    return static_cast<char>(byte);
+}
+
 }  // namespace
 
 std::optional<Url> Url::Parse(std::string_view text) {
     // Parse with libcurl, as the transfers do: a check of `host` must see the host that libcurl connects to.
     const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parsed(curl_url(), curl_url_cleanup);
     if (text.find('\0') != text.npos) return std::nullopt;
-    if (curl_url_set(parsed.get(), CURLUPART_URL, EscapeAddress(text).c_str(), CURLU_NON_SUPPORT_SCHEME)) {
-        return std::nullopt;
-    }
+    const CURLUcode error =
+        curl_url_set(parsed.get(), CURLUPART_URL, EscapeAddress(text).c_str(), CURLU_NON_SUPPORT_SCHEME);
+    if (error != CURLUE_OK) return std::nullopt;
+
     Url url{.scheme = ToLower(Piece(parsed.get(), CURLUPART_SCHEME)),
             .host = ToLower(Piece(parsed.get(), CURLUPART_HOST)),
             .path = Piece(parsed.get(), CURLUPART_PATH),
             .query = Piece(parsed.get(), CURLUPART_QUERY)};
     if (url.host.empty()) return std::nullopt;
+
+    // Remove the brackets around an IPv6 address.
     if (url.host.starts_with('[')) url.host = url.host.substr(1, url.host.size() - 2);
     url.port = ParseInteger<uint16_t>(Piece(parsed.get(), CURLUPART_PORT)).value_or(DefaultPort(url.scheme));
     if (url.path.empty()) url.path = "/";
@@ -51,19 +69,25 @@ bool Url::IsLoopback() const { return host == "127.0.0.1" || host == "::1" || ho
 std::string Url::Text() const { return scheme + "://" + Authority() + Target(); }
 
 std::string Url::Authority() const {
-    const std::string name = host.find(':') == host.npos ? host : "[" + host + "]";
+    const bool isIpv6Address = host.find(':') != host.npos;
+    const std::string name = isIpv6Address ? "[" + host + "]" : host;
     return port == DefaultPort(scheme) ? name : name + ":" + ToText(port);
 }
 
 std::string Url::Target() const { return query.empty() ? path : path + "?" + query; }
 
 std::string WithoutSecrets(std::string_view address) {
-    std::string place(address.substr(0, address.find_first_of("?#")));
-    const size_t slashes = place.find("//");
-    if (slashes == place.npos) return place;
-    const size_t host = slashes + 2, at = place.substr(0, place.find('/', host)).rfind('@');
-    if (at != place.npos && at >= host) place.erase(host, at + 1 - host);
-    return place;
+    std::string shown(address.substr(0, address.find_first_of("?#")));
+
+    // Remove "user:password@", which may stand between the two slashes and the host.
+    const size_t slashes = shown.find("//");
+    if (slashes == shown.npos) return shown;
+    const size_t userStart = slashes + 2;
+    const size_t pathStart = shown.find('/', userStart);
+    const size_t at = shown.substr(0, pathStart).rfind('@');
+    const bool hasUser = at != shown.npos && at >= userStart;
+    if (hasUser) shown.erase(userStart, at + 1 - userStart);
+    return shown;
 }
 
 std::string PercentEncode(std::string_view text, bool (*stays)(unsigned char c)) {
@@ -80,13 +104,10 @@ std::string PercentEncode(std::string_view text, bool (*stays)(unsigned char c))
 
 std::string PercentDecode(std::string_view text) {
     std::string decoded;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const std::string_view digits = text.substr(i + 1, 2);
-        unsigned char byte = 0;
-        const bool encoded = text[i] == '%' && digits.size() == 2 &&
-                             std::from_chars(digits.begin(), digits.end(), byte, 16).ptr == digits.end();
-        decoded += encoded ? static_cast<char>(byte) : text[i];
-        if (encoded) i += 2;
+    while (!text.empty()) {
+        const std::optional<char> byte = LeadingEncodedByte(text);
+        decoded += byte.value_or(text.front());
+        text.remove_prefix(byte ? EncodedByteSize : 1);
     }
     return decoded;
 }

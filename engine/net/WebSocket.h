@@ -47,7 +47,9 @@ public:
 private:
     const std::shared_ptr<SocketCore> m_core;
     const Check m_isOver;
-    uint64_t m_seen = ~uint64_t(0);
+    /// The value of SocketCore::changes when KeepWaiting() last checked the operation. The initial value
+    /// never occurs there, so the first call always checks.
+    uint64_t m_checkedChanges = ~uint64_t(0);
     bool m_over = false;
     std::string m_error;
 };
@@ -62,6 +64,10 @@ public:
 
     /// Only WebSocket creates parts, in Receive().
     SocketPart(std::shared_ptr<SocketCore> core, size_t most);
+
+private:
+    /// The step's Check: takes the next piece, if there is one or the connection has ended.
+    bool TryReceive(SocketCore& core, size_t most, std::string& error);
 };
 
 /// One WebSocket connection from its opening to its end. All functions may be called from any thread.

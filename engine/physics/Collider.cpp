@@ -17,7 +17,7 @@ void Collider::OnLeave() { PhysicsWorld::Get().Remove(*this); }
 void Collider::Refresh() { PhysicsWorld::Get().Rebuild(*this); }
 
 Bounds Collider::WorldBounds() const {
-    PhysicsWorld::Get().UpdatedWorld();
+    PhysicsWorld::Get().UpdatedWorld();  // updates this collider, too, if it has moved
     if (!m_body->shape) return {Transform().Position(), {}};
     btVector3 low, high;
     m_body->shape->shape->getAabb(m_body->object.getWorldTransform(), low, high);
@@ -57,37 +57,59 @@ std::unique_ptr<Collider::Shape> SphereCollider::MakeShape(Vector3 scale) const 
 std::unique_ptr<Collider::Shape> CapsuleCollider::MakeShape(Vector3 scale) const {
     auto made = std::make_unique<Shape>();
     const Vector3 size = Absolute(scale);
-    const float round = radius * std::max(size.x, size.z);
-    made->shape = std::make_unique<btCapsuleShape>(round, std::max(height * size.y - 2 * round, 0.0f));
+    const float scaledRadius = radius * std::max(size.x, size.z);
+    // Bullet's height is that of the part between the round ends.
+    const float straightHeight = std::max(height * size.y - 2 * scaledRadius, 0.0f);
+    made->shape = std::make_unique<btCapsuleShape>(scaledRadius, straightHeight);
     made->center = center * scale;
     return made;
 }
 
-std::unique_ptr<Collider::Shape> MeshCollider::MakeShape(Vector3 scale) const {
-    if (!mesh || mesh->VertexCount() == 0) return nullptr;
-    auto made = std::make_unique<Shape>();
-    const std::span<const Vector3> vertices = mesh->Vertices();
-    if (convex) {
-        btConvexHullShape all;
-        for (const Vector3& vertex : vertices) all.addPoint(ToBullet(vertex * scale), false);
-        all.recalcLocalAabb();
-        btShapeHull hull(&all);
-        hull.buildHull(0);
-        made->shape =
-            std::make_unique<btConvexHullShape>(&hull.getVertexPointer()->getX(), hull.numVertices());
-        return made;
-    }
+namespace {
+
+/// Returns the convex hull of a mesh, simplified to a few vertices.
+std::unique_ptr<btConvexHullShape> MakeConvexHull(const Mesh& mesh, Vector3 scale) {
+    // Calculate the bounding box once at the end, not after each point.
+    constexpr bool UpdateBounds = false;
+    btConvexHullShape allVertices;
+    for (const Vector3& vertex : mesh.Vertices())
+        allVertices.addPoint(ToBullet(vertex * scale), UpdateBounds);
+    allVertices.recalcLocalAabb();
+
+    btShapeHull hull(&allVertices);
+    hull.buildHull(/*margin=*/0);
+    return std::make_unique<btConvexHullShape>(&hull.getVertexPointer()->getX(), hull.numVertices());
+}
+
+std::unique_ptr<btTriangleMesh> CopyTriangles(const Mesh& mesh, Vector3 scale) {
     auto triangles = std::make_unique<btTriangleMesh>();
-    for (size_t part = 0; part < mesh->SubMeshCount(); ++part) {
-        const std::span<const uint32_t> indices = mesh->Indices(part);
+    const std::span<const Vector3> vertices = mesh.Vertices();
+    for (size_t part = 0; part < mesh.SubMeshCount(); ++part) {
+        const std::span<const uint32_t> indices = mesh.Indices(part);
         for (size_t i = 0; i + 2 < indices.size(); i += 3) {
             const auto corner = [&](size_t k) { return ToBullet(vertices[indices[i + k]] * scale); };
             triangles->addTriangle(corner(0), corner(1), corner(2));
         }
     }
+    return triangles;
+}
+
+}  // namespace
+
+std::unique_ptr<Collider::Shape> MeshCollider::MakeShape(Vector3 scale) const {
+    if (!mesh || mesh->VertexCount() == 0) return nullptr;
+
+    auto made = std::make_unique<Shape>();
+    if (convex) {
+        made->shape = MakeConvexHull(*mesh, scale);
+        return made;
+    }
+
+    auto triangles = CopyTriangles(*mesh, scale);
     if (triangles->getNumTriangles() == 0) return nullptr;
-    made->shape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), true);
-    made->triangles = std::move(triangles);
+    constexpr bool CompressTree = true;
+    made->shape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), CompressTree);
+    made->triangles = std::move(triangles);  // the shape refers to them
     return made;
 }
 

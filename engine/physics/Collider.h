@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <memory>
 
 #include "engine/base/Asset.h"
@@ -21,10 +22,13 @@ struct RayHit;
 class Collider : public Component {
 public:
     bool IsTrigger() const { return isTrigger; }
-    void SetTrigger(bool trigger) { isTrigger = trigger, Refresh(); }
+    void SetTrigger(bool trigger) {
+        isTrigger = trigger;
+        Refresh();
+    }
 
     /// Casts a ray that can only hit this collider.
-    bool Raycast(const Ray& ray, RayHit& hit, float length = 3.402823466e38f) const;
+    bool Raycast(const Ray& ray, RayHit& hit, float length = std::numeric_limits<float>::max()) const;
     /// Returns the collider's bounding box in the world. For a collider that is disabled or has no shape,
     /// that's a point at its object's position.
     Bounds WorldBounds() const;
@@ -55,7 +59,11 @@ class BoxCollider : public Collider {
 public:
     Vector3 Center() const { return center; }
     Vector3 Size() const { return size; }
-    void SetBox(Vector3 middle, Vector3 extent) { center = middle, size = extent, Refresh(); }
+    void SetBox(Vector3 middle, Vector3 extent) {
+        center = middle;
+        size = extent;
+        Refresh();
+    }
 
     BOOST_DESCRIBE_CLASS(BoxCollider, (Collider), (), (center, size), ())
 
@@ -66,7 +74,11 @@ protected:
 
 class SphereCollider : public Collider {
 public:
-    void SetSphere(Vector3 middle, float extent) { center = middle, radius = extent, Refresh(); }
+    void SetSphere(Vector3 middle, float extent) {
+        center = middle;
+        radius = extent;
+        Refresh();
+    }
 
     BOOST_DESCRIBE_CLASS(SphereCollider, (Collider), (), (center, radius), ())
 
@@ -80,7 +92,10 @@ protected:
 class CapsuleCollider : public Collider {
 public:
     void SetCapsule(Vector3 middle, float extent, float length) {
-        center = middle, radius = extent, height = length, Refresh();
+        center = middle;
+        radius = extent;
+        height = length;
+        Refresh();
     }
 
     BOOST_DESCRIBE_CLASS(CapsuleCollider, (Collider), (), (center, radius, height), ())
@@ -95,9 +110,15 @@ protected:
 /// front.
 class MeshCollider : public Collider {
 public:
-    void SetMesh(Asset<engine::Mesh> value) { mesh = std::move(value), Refresh(); }
+    void SetMesh(Asset<engine::Mesh> value) {
+        mesh = std::move(value);
+        Refresh();
+    }
     bool Convex() const { return convex; }
-    void SetConvex(bool value) { convex = value, Refresh(); }
+    void SetConvex(bool value) {
+        convex = value;
+        Refresh();
+    }
 
     BOOST_DESCRIBE_CLASS(MeshCollider, (Collider), (), (mesh, convex), ())
 

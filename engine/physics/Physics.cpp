@@ -19,12 +19,14 @@ struct Line {
     btVector3 from, to;
     float length;
 
-    Line(btCollisionWorld& world, const Ray& ray, float wanted, float margin = 0)
+    /// `radius`: size of the sphere that moves along the line, if any.
+    Line(btCollisionWorld& world, const Ray& ray, float maxLength, float radius = 0)
         : from(ToBullet(ray.origin)) {
         btVector3 low, high;
         world.getBroadphase()->getBroadphaseAabb(low, high);
+        // No collider is farther away than the length of this vector.
         const btVector3 farthest = (from - low).absolute() + (from - high).absolute();
-        length = std::min(wanted, farthest.length() + margin + 1);
+        length = std::min(maxLength, farthest.length() + radius + 1);
         to = from + ToBullet(ray.direction) * length;
     }
 };
@@ -34,6 +36,12 @@ bool IsInLayers(const btBroadphaseProxy* proxy, uint32_t layers) {
     return layers::Mask(PhysicsWorld::ColliderOf(*object).Owner().Layer()) & layers;
 }
 
+/// Returns a normal that Bullet has reported, in world space.
+btVector3 WorldNormal(const btCollisionObject& object, const btVector3& normal, bool isInWorldSpace) {
+    return isInWorldSpace ? normal : object.getWorldTransform().getBasis() * normal;
+}
+
+/// Finds the nearest hit of a ray.
 struct NearestHit final : btCollisionWorld::RayResultCallback {
     uint32_t layers;
     btVector3 normal;
@@ -45,8 +53,7 @@ struct NearestHit final : btCollisionWorld::RayResultCallback {
     btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool inWorld) override {
         m_closestHitFraction = result.m_hitFraction;
         m_collisionObject = result.m_collisionObject;
-        normal = inWorld ? result.m_hitNormalLocal
-                         : m_collisionObject->getWorldTransform().getBasis() * result.m_hitNormalLocal;
+        normal = WorldNormal(*m_collisionObject, result.m_hitNormalLocal, inWorld);
         return m_closestHitFraction;
     }
 };
@@ -69,15 +76,19 @@ public:
             if (hit.distance < known.distance) known = hit;
             return;
         }
-        if (m_count == m_room.size()) {
-            if (!m_list) return;
+
+        const bool isFull = m_count == m_room.size();
+        if (isFull) {
+            if (!m_list) return;  // the caller's memory can't grow
             m_list->resize(std::max<size_t>(8, m_count * 2));
             m_room = *m_list;
         }
-        m_room[m_count++] = hit;
+        m_room[m_count] = hit;
+        ++m_count;
     }
     void Clear() { m_count = 0; }
     size_t Count() const { return m_count; }
+    /// Sorts the hits in the vector by distance, and removes its unused elements.
     void Sort() {
         m_list->resize(m_count);
         std::stable_sort(m_list->begin(), m_list->end(),
@@ -85,11 +96,14 @@ public:
     }
 
 private:
+    /// The memory for the hits, of which `m_count` are in use.
     std::span<RayHit> m_room;
+    /// The vector to which that memory belongs, or null if it's the caller's.
     std::vector<RayHit>* m_list = nullptr;
     size_t m_count = 0;
 };
 
+/// Collects all hits of a ray.
 struct AllRayHits final : btCollisionWorld::RayResultCallback {
     const Ray& ray;
     float length;
@@ -103,55 +117,80 @@ struct AllRayHits final : btCollisionWorld::RayResultCallback {
     bool needsCollision(btBroadphaseProxy* proxy) const override { return IsInLayers(proxy, layers); }
     btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool inWorld) override {
         const btCollisionObject& object = *result.m_collisionObject;
-        const btVector3 normal = inWorld ? result.m_hitNormalLocal
-                                         : object.getWorldTransform().getBasis() * result.m_hitNormalLocal;
+        const btVector3 normal = WorldNormal(object, result.m_hitNormalLocal, inWorld);
         hits.Add(HitOf(object, ray, result.m_hitFraction * length, normal));
         return m_closestHitFraction;
     }
 };
 
-/// Tests whether a line hits one collider, and reports the hit to `result`.
-void CastAgainst(const Line& line, btCollisionObject& object, btCollisionWorld::RayResultCallback& result) {
-    const btTransform from(btQuaternion::getIdentity(), line.from), to(btQuaternion::getIdentity(), line.to);
-    const btCollisionShape& shape = *object.getCollisionShape();
+/// Tests whether a line hits a box, and reports the hit to `result`. A line that starts in the box doesn't
+/// hit it.
+///
+/// Along each axis, the line is between the box's two sides for a part of its way. It's inside the box where
+/// these three parts overlap: from `enter` to `leave`, which are shares of the line's length.
+void CastAgainstBox(const Line& line, btCollisionObject& object,
+                    btCollisionWorld::RayResultCallback& result) {
     const btTransform& place = object.getWorldTransform();
-    if (shape.getShapeType() != BOX_SHAPE_PROXYTYPE)
-        return btCollisionWorld::rayTestSingle(from, to, &object, &shape, place, result);
-    // Test boxes here and not with Bullet, whose results for boxes are only approximate. Bullet also misses
-    // long boxes if the line passes through them near an edge.
-    const btVector3 half = static_cast<const btBoxShape&>(shape).getHalfExtentsWithMargin();
+    const btVector3 half =
+        static_cast<const btBoxShape*>(object.getCollisionShape())->getHalfExtentsWithMargin();
     const btVector3 start = place.invXform(line.from), way = place.invXform(line.to) - start;
+
     btScalar enter = 0, leave = 1;
     btVector3 normal(0, 0, 0);
     for (int axis = 0; axis < 3; ++axis) {
-        if (way[axis] == 0 && btFabs(start[axis]) > half[axis]) return;
-        if (way[axis] == 0) continue;
-        const btScalar side = way[axis] > 0 ? 1 : -1, in = (-side * half[axis] - start[axis]) / way[axis];
-        leave = std::min(leave, (side * half[axis] - start[axis]) / way[axis]);
-        if (in < enter) continue;
-        enter = in;
+        const bool isParallel = way[axis] == 0;
+        if (isParallel) {
+            const bool isBeside = btFabs(start[axis]) > half[axis];
+            if (isBeside) return;
+            continue;
+        }
+
+        const btScalar direction = way[axis] > 0 ? 1 : -1;
+        const btScalar axisEnter = (-direction * half[axis] - start[axis]) / way[axis];
+        const btScalar axisLeave = (direction * half[axis] - start[axis]) / way[axis];
+        leave = std::min(leave, axisLeave);
+        if (axisEnter < enter) continue;
+        enter = axisEnter;
         normal.setZero();
-        normal[axis] = -side;
+        normal[axis] = -direction;
     }
-    if (normal.isZero() || enter > leave || enter > result.m_closestHitFraction) return;
-    btCollisionWorld::LocalRayResult met(&object, nullptr, place.getBasis() * normal, enter);
-    result.addSingleResult(met, true);
+
+    const bool crossesNoSide = normal.isZero();  // because it starts in the box or behind it
+    const bool misses = enter > leave;
+    const bool isBehindNearestHit = enter > result.m_closestHitFraction;
+    if (crossesNoSide || misses || isBehindNearestHit) return;
+
+    btCollisionWorld::LocalRayResult hit(&object, nullptr, place.getBasis() * normal, enter);
+    result.addSingleResult(hit, /*normalInWorldSpace=*/true);
 }
 
-/// Finds all colliders near a line, and reports to `result` where the line hits them.
-struct RayWalk final : btBroadphaseRayCallback {
+/// Tests whether a line hits one collider, and reports the hit to `result`.
+void CastAgainst(const Line& line, btCollisionObject& object, btCollisionWorld::RayResultCallback& result) {
+    // Test boxes here and not with Bullet, whose results for boxes are only approximate. Bullet also misses
+    // long boxes if the line passes through them near an edge.
+    const btCollisionShape& shape = *object.getCollisionShape();
+    if (shape.getShapeType() == BOX_SHAPE_PROXYTYPE) {
+        CastAgainstBox(line, object, result);
+        return;
+    }
+
+    const btTransform from(btQuaternion::getIdentity(), line.from), to(btQuaternion::getIdentity(), line.to);
+    btCollisionWorld::rayTestSingle(from, to, &object, &shape, object.getWorldTransform(), result);
+}
+
+/// Bullet calls process() for each collider whose bounding box the line hits.
+struct LineCallback final : btBroadphaseRayCallback {
     const Line& line;
     btCollisionWorld::RayResultCallback& result;
 
-    RayWalk(btCollisionWorld& world, const Line& line, btCollisionWorld::RayResultCallback& result)
-        : line(line), result(result) {
-        const btVector3 way = (line.to - line.from).normalized();
+    LineCallback(const Line& line, btCollisionWorld::RayResultCallback& result) : line(line), result(result) {
+        // Bullet reads the line's direction and length from these members.
+        const btVector3 direction = (line.to - line.from).normalized();
         for (int axis = 0; axis < 3; ++axis) {
-            m_rayDirectionInverse[axis] = way[axis] == 0 ? BT_LARGE_FLOAT : 1 / way[axis];
+            m_rayDirectionInverse[axis] = direction[axis] == 0 ? BT_LARGE_FLOAT : 1 / direction[axis];
             m_signs[axis] = m_rayDirectionInverse[axis] < 0;
         }
         m_lambda_max = line.length;
-        world.getBroadphase()->rayTest(line.from, line.to, *this);
     }
     bool process(const btBroadphaseProxy* proxy) override {
         if (result.needsCollision(const_cast<btBroadphaseProxy*>(proxy)))
@@ -160,29 +199,42 @@ struct RayWalk final : btBroadphaseRayCallback {
     }
 };
 
+/// Reports to `result` where a line hits colliders.
+void CastAgainstAll(btCollisionWorld& world, const Line& line, btCollisionWorld::RayResultCallback& result) {
+    LineCallback callback(line, result);
+    world.getBroadphase()->rayTest(line.from, line.to, callback);
+}
+
 /// Collects what a moving shape hits. Ignores colliders that it already touches at its start.
 struct SweepHits final : btCollisionWorld::ConvexResultCallback {
     float length;
     uint32_t layers;
     HitList& hits;
+    /// The body that moves. Its own colliders are ignored.
     const Rigidbody* own = nullptr;
     bool nearestOnly = false;
 
     SweepHits(float length, uint32_t layers, HitList& hits) : length(length), layers(layers), hits(hits) {}
     bool needsCollision(btBroadphaseProxy* proxy) const override {
         if (!IsInLayers(proxy, layers)) return false;
+        if (!own) return true;
         const auto* object = static_cast<const btCollisionObject*>(proxy->m_clientObject);
-        return !own || PhysicsWorld::ColliderOf(*object).Owner().GetComponentAbove<Rigidbody>() != own;
+        return PhysicsWorld::ColliderOf(*object).Owner().GetComponentAbove<Rigidbody>() != own;
     }
     btScalar addSingleResult(btCollisionWorld::LocalConvexResult& result, bool inWorld) override {
-        if (result.m_hitFraction <= 0) return m_closestHitFraction;
+        const bool touchesAtStart = result.m_hitFraction <= 0;
+        if (touchesAtStart) return m_closestHitFraction;
+
         // Bullet reports a new hit only if it's nearer than the last one, so replace the last one.
         if (nearestOnly) hits.Clear();
         const btCollisionObject& object = *result.m_hitCollisionObject;
-        const btVector3 normal = inWorld ? result.m_hitNormalLocal
-                                         : object.getWorldTransform().getBasis() * result.m_hitNormalLocal;
-        hits.Add({&PhysicsWorld::ColliderOf(object), FromBullet(result.m_hitPointLocal),
-                  FromBullet(normal).Normalised(), result.m_hitFraction * length});
+        const btVector3 normal = WorldNormal(object, result.m_hitNormalLocal, inWorld);
+        hits.Add({.collider = &PhysicsWorld::ColliderOf(object),
+                  .point = FromBullet(result.m_hitPointLocal),
+                  .normal = FromBullet(normal).Normalised(),
+                  .distance = result.m_hitFraction * length});
+
+        // Bullet ignores all hits beyond this fraction of the way.
         if (nearestOnly) m_closestHitFraction = result.m_hitFraction;
         return m_closestHitFraction;
     }
@@ -193,8 +245,11 @@ struct SweepHits final : btCollisionWorld::ConvexResultCallback {
 bool Collider::Raycast(const Ray& ray, RayHit& hit, float length) const {
     btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     const Line line(world, ray, length);
+    // Bullet's functions take no constant objects, but don't change them.
     auto& object = const_cast<btCollisionObject&>(PhysicsWorld::BulletObjectOf(*this));
-    if (!object.getBroadphaseHandle()) return false;
+    const bool isInWorld = object.getBroadphaseHandle() != nullptr;
+    if (!isInWorld) return false;
+
     NearestHit nearest(layers::All);
     CastAgainst(line, object, nearest);
     if (!nearest.hasHit()) return false;
@@ -208,7 +263,7 @@ bool Raycast(const Ray& ray, RayHit& hit, float length, uint32_t layers) {
     btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     const Line line(world, ray, length);
     NearestHit nearest(layers);
-    RayWalk(world, line, nearest);
+    CastAgainstAll(world, line, nearest);
     if (!nearest.hasHit()) return false;
     hit = HitOf(*nearest.m_collisionObject, ray, nearest.m_closestHitFraction * line.length, nearest.normal);
     return true;
@@ -220,7 +275,7 @@ void CollectHits(const Ray& ray, float length, uint32_t layers, HitList& hits) {
     btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     const Line line(world, ray, length);
     AllRayHits all(ray, line.length, layers, hits);
-    RayWalk(world, line, all);
+    CastAgainstAll(world, line, all);
 }
 
 }  // namespace
@@ -242,10 +297,11 @@ size_t RaycastAll(const Ray& ray, std::span<RayHit> hits, float length, uint32_t
 bool SphereCast(const Ray& ray, float radius, RayHit& hit, float length, uint32_t layers) {
     btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     const Line line(world, ray, length, radius);
-    RayHit nearest[1];
+    RayHit nearest[1];  // an array, because HitList writes to a span
     HitList hits{std::span<RayHit>(nearest)};
     SweepHits sweep(line.length, layers, hits);
     sweep.nearestOnly = true;
+
     const btSphereShape sphere(radius);
     const btTransform from(btQuaternion::getIdentity(), line.from), to(btQuaternion::getIdentity(), line.to);
     world.convexSweepTest(&sphere, from, to, sweep);
@@ -260,12 +316,15 @@ std::vector<RayHit> Sweep(const Rigidbody& body, Vector3 direction, float length
     HitList hits(found);
     for (const Collider* collider : body.Owner().GetComponentsBelow<Collider>()) {
         const btCollisionObject& object = PhysicsWorld::BulletObjectOf(*collider);
-        if (!object.getBroadphaseHandle() || !object.getCollisionShape()->isConvex()) continue;
+        const bool isInWorld = object.getBroadphaseHandle() != nullptr;
+        // Bullet can only move convex shapes.
+        if (!isInWorld || !object.getCollisionShape()->isConvex()) continue;
+
         const btTransform& from = object.getWorldTransform();
         btTransform to = from;
         to.setOrigin(from.getOrigin() + ToBullet(direction) * length);
         SweepHits sweep(length, layers, hits);
-        sweep.own = &body;
+        sweep.own = &body;  // ignores the body's other colliders
         world.convexSweepTest(static_cast<const btConvexShape*>(object.getCollisionShape()), from, to, sweep);
     }
     hits.Sort();
@@ -274,6 +333,7 @@ std::vector<RayHit> Sweep(const Rigidbody& body, Vector3 direction, float length
 
 namespace {
 
+/// Collects the colliders that touch `probe`.
 struct Touching final : btCollisionWorld::ContactResultCallback {
     const btCollisionObject& probe;
     uint32_t layers;
@@ -287,10 +347,11 @@ struct Touching final : btCollisionWorld::ContactResultCallback {
         const btCollisionObject* other =
             a->getCollisionObject() == &probe ? b->getCollisionObject() : a->getCollisionObject();
         Collider* collider = &PhysicsWorld::ColliderOf(*other);
-        if (point.getDistance() <= 0 && std::find(found.begin(), found.end(), collider) == found.end()) {
+        // Bullet also reports points that are close, but don't touch yet.
+        const bool touches = point.getDistance() <= 0;
+        if (touches && std::find(found.begin(), found.end(), collider) == found.end())
             found.push_back(collider);
-        }
-        return 0;
+        return 0;  // Bullet ignores the result
     }
 };
 
@@ -302,10 +363,14 @@ size_t OverlapBox(Vector3 center, Vector3 halfExtents, std::span<Collider*> foun
     btCollisionObject probe;
     probe.setCollisionShape(&box);
     probe.setWorldTransform(btTransform(btQuaternion::getIdentity(), ToBullet(center)));
+
+    // Static, so that its memory is used again by the next call.
     static std::vector<Collider*> all;
     all.clear();
     Touching touching(probe, layers, all);
     world.contactTest(&probe, touching);
+
+    // Return the colliders in the order in which they were first enabled.
     std::sort(all.begin(), all.end(), [](const Collider* a, const Collider* b) {
         return PhysicsWorld::OrderOf(*a) < PhysicsWorld::OrderOf(*b);
     });

@@ -15,12 +15,13 @@ constexpr int StillGroup = 1, MovingGroup = 2;
 
 }  // namespace
 
+PhysicsWorld::PhysicsWorld() {
+    // UpdateMoved() updates the bounding boxes of colliders that have moved.
+    m_world.setForceUpdateAllAabbs(false);
+}
+
 PhysicsWorld& PhysicsWorld::Get() {
-    static PhysicsWorld& world = *[] {
-        auto* made = new PhysicsWorld;
-        made->m_world.setForceUpdateAllAabbs(false);
-        return made;
-    }();
+    static PhysicsWorld& world = *new PhysicsWorld;
     return world;
 }
 
@@ -28,22 +29,34 @@ void PhysicsWorld::Add(Collider& collider) {
     Collider::Body& body = *collider.m_body;
     body.enabled = true;
     MoveTracker::TrackForPhysics(collider.Transform());
+
     body.scale = collider.Transform().WorldScale();
-    if (std::isfinite(body.scale.SquaredLength())) body.shape = collider.MakeShape(body.scale);
+    const bool hasValidScale = std::isfinite(body.scale.SquaredLength());
+    if (hasValidScale) body.shape = collider.MakeShape(body.scale);
     if (!body.shape) return;
-    if (!UpdatePosition(collider)) {
+    const bool hasValidPosition = UpdatePosition(collider);
+    if (!hasValidPosition) {
         body.shape = nullptr;
         return;
     }
-    if (!body.order) body.order = ++m_added;
+
+    // OverlapBox() sorts colliders by this number. They keep it when they are disabled and enabled again.
+    if (body.order == 0) {
+        ++m_added;
+        body.order = m_added;
+    }
+
     body.moving = collider.Owner().GetComponentAbove<Rigidbody>() != nullptr;
     body.object.setCollisionShape(body.shape->shape.get());
     body.object.setUserPointer(&collider);
     body.object.setCollisionFlags(body.moving ? btCollisionObject::CF_KINEMATIC_OBJECT
                                               : btCollisionObject::CF_STATIC_OBJECT);
+    // Bullet skips pairs of which neither collider is active, so those that move must never fall asleep.
     body.object.forceActivationState(body.moving ? DISABLE_DEACTIVATION : ISLAND_SLEEPING);
-    m_world.addCollisionObject(&body.object, body.moving ? MovingGroup : StillGroup,
-                               body.moving ? StillGroup | MovingGroup : MovingGroup);
+
+    const int group = body.moving ? MovingGroup : StillGroup;
+    const int testedGroups = body.moving ? StillGroup | MovingGroup : MovingGroup;
+    m_world.addCollisionObject(&body.object, group, testedGroups);
 }
 
 void PhysicsWorld::Remove(Collider& collider) {
@@ -62,7 +75,9 @@ void PhysicsWorld::Rebuild(Collider& collider) {
 
 void PhysicsWorld::UpdateMoved(Collider& collider) {
     Collider::Body& body = *collider.m_body;
-    if (body.shape && collider.Transform().WorldScale() == body.scale && UpdatePosition(collider))
+    // The shape can stay if only position or rotation have changed.
+    const bool canKeepShape = body.shape && collider.Transform().WorldScale() == body.scale;
+    if (canKeepShape && UpdatePosition(collider))
         m_world.updateSingleAabb(&body.object);
     else
         Rebuild(collider);
@@ -100,10 +115,13 @@ btCollisionWorld& PhysicsWorld::UpdatedWorld() {
 // --- Contacts
 
 void PhysicsWorld::UpdateContacts() {
+    // Without a Rigidbody, no colliders begin to touch. Those that touched until now still get an exit event.
     if (m_bodies == 0 && m_touching.empty()) return;
+
     m_before.swap(m_touching);
     m_touching.clear();
     FindTouching(m_touching);
+
     const std::set<Pair> now = m_touching, before = m_before;
     for (const Pair& pair : before) {
         if (!now.contains(pair)) RaiseEvents(pair, Phase::Exit);
@@ -116,7 +134,11 @@ void PhysicsWorld::FindTouching(std::set<Pair>& touching) {
     for (int i = 0; i < m_dispatcher.getNumManifolds(); ++i) {
         const btPersistentManifold& manifold = *m_dispatcher.getManifoldByIndexInternal(i);
         for (int k = 0; k < manifold.getNumContacts(); ++k) {
-            if (manifold.getContactPoint(k).getDistance() > 0) continue;
+            // Bullet also reports points that are close, but don't touch yet.
+            const bool touches = !(manifold.getContactPoint(k).getDistance() > 0);
+            if (!touches) continue;
+
+            // Two colliders are always in the same order, so that the next step finds their pair again.
             Ref<Collider> a = &ColliderOf(*manifold.getBody0()), b = &ColliderOf(*manifold.getBody1());
             if (b < a) std::swap(a, b);
             touching.emplace(a, b);
@@ -126,34 +148,61 @@ void PhysicsWorld::FindTouching(std::set<Pair>& touching) {
 }
 
 void PhysicsWorld::RaiseEvents(const Pair& pair, Phase phase) {
-    const auto tell = [&](const Ref<Collider>& to, const Ref<Collider>& other) {
-        if (!to || !other) return;
-        std::vector<Ref<Component>> listeners;
-        const auto add = [&](SceneObject& object) {
-            for (Component* component : object.Components()) {
-                if (dynamic_cast<ContactListener*>(component)) listeners.emplace_back(component);
-            }
-        };
-        add(to->Owner());
-        const auto body = to->Owner().GetComponentAbove<Rigidbody>();
-        if (body && &body->Owner() != &to->Owner()) add(body->Owner());
-        using Event = void (ContactListener::*)(Collider&);
-        static constexpr Event Triggers[] = {&ContactListener::OnTriggerEnter,
-                                             &ContactListener::OnTriggerStay,
-                                             &ContactListener::OnTriggerExit};
-        static constexpr Event Contacts[] = {&ContactListener::OnContactEnter,
-                                             &ContactListener::OnContactStay,
-                                             &ContactListener::OnContactExit};
-        const bool trigger = to->IsTrigger() || other->IsTrigger();
-        const Event event = (trigger ? Triggers : Contacts)[static_cast<size_t>(phase)];
-        for (const Ref<Component>& component : listeners) {
-            if (!component || !other) continue;
-            CatchAndLog("Contact event",
-                        [&] { (dynamic_cast<ContactListener*>(component.Get())->*event)(*other); });
-        }
-    };
-    tell(pair.first, pair.second);
-    tell(pair.second, pair.first);
+    NotifyListeners(pair.first, pair.second, phase);
+    NotifyListeners(pair.second, pair.first, phase);
+}
+
+namespace {
+
+void AddListeners(const SceneObject& object, std::vector<Ref<Component>>& listeners) {
+    for (Component* component : object.Components()) {
+        if (dynamic_cast<ContactListener*>(component)) listeners.emplace_back(component);
+    }
+}
+
+}  // namespace
+
+void PhysicsWorld::NotifyListeners(const Ref<Collider>& collider, const Ref<Collider>& other, Phase phase) {
+    // A listener that was called before may have destroyed one of the colliders.
+    if (!collider || !other) return;
+
+    std::vector<Ref<Component>> listeners;
+    AddListeners(collider->Owner(), listeners);
+    const auto body = collider->Owner().GetComponentAbove<Rigidbody>();
+    const bool isBodyAbove = body && &body->Owner() != &collider->Owner();
+    if (isBodyAbove) AddListeners(body->Owner(), listeners);
+
+    const bool isTrigger = collider->IsTrigger() || other->IsTrigger();
+    for (const Ref<Component>& component : listeners) {
+        // Each listener may destroy the following ones, or the other collider.
+        if (!component || !other) continue;
+        CatchAndLog("Contact event", [&] {
+            CallListener(*dynamic_cast<ContactListener*>(component.Get()), *other, isTrigger, phase);
+        });
+    }
+}
+
+void PhysicsWorld::CallListener(ContactListener& listener, Collider& other, bool isTrigger, Phase phase) {
+    switch (phase) {
+        case Phase::Enter:
+            if (isTrigger)
+                listener.OnTriggerEnter(other);
+            else
+                listener.OnContactEnter(other);
+            break;
+        case Phase::Stay:
+            if (isTrigger)
+                listener.OnTriggerStay(other);
+            else
+                listener.OnContactStay(other);
+            break;
+        case Phase::Exit:
+            if (isTrigger)
+                listener.OnTriggerExit(other);
+            else
+                listener.OnContactExit(other);
+            break;
+    }
 }
 
 }  // namespace engine

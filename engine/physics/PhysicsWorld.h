@@ -23,8 +23,11 @@ struct Collider::Shape {
 struct Collider::Body {
     btCollisionObject object;
     std::unique_ptr<Shape> shape;
+    /// The object's scale for which the shape was made.
     Vector3 scale;
+    /// 1 for the collider that was enabled first, 2 for the next one, and so on. 0 if it never had a shape.
     uint32_t order = 0;
+    /// Whether the collider belongs to a Rigidbody.
     bool moving = false;
     /// Whether the collider is enabled. An enabled collider can still have no shape.
     bool enabled = false;
@@ -57,6 +60,8 @@ public:
     void ChangeBodyCount(int change) { m_bodies += change; }
 
 private:
+    PhysicsWorld();
+
     using Pair = std::pair<Ref<Collider>, Ref<Collider>>;
     enum class Phase { Enter, Stay, Exit };
 
@@ -64,15 +69,23 @@ private:
     void UpdateMoved(Collider& collider);
     /// Updates the position of the collider in the Bullet world. Returns false if the position isn't finite.
     bool UpdatePosition(Collider& collider);
+    /// Adds all pairs of colliders that touch to `touching`.
     void FindTouching(std::set<Pair>& touching);
+    /// Raises the events of both colliders.
     static void RaiseEvents(const Pair& pair, Phase phase);
+    /// Tells the listeners of one collider that another one touches it or has separated from it.
+    static void NotifyListeners(const Ref<Collider>& collider, const Ref<Collider>& other, Phase phase);
+    static void CallListener(ContactListener& listener, Collider& other, bool isTrigger, Phase phase);
 
     btDefaultCollisionConfiguration m_configuration;
     btCollisionDispatcher m_dispatcher{&m_configuration};
     btDbvtBroadphase m_broadphase;
     btCollisionWorld m_world{&m_dispatcher, &m_broadphase, &m_configuration};
+    /// Number of colliders that have ever been added.
     uint32_t m_added = 0;
+    /// Number of enabled Rigidbody components.
     int m_bodies = 0;
+    /// The pairs that touch now, and those that touched after the fixed step before.
     std::set<Pair> m_touching, m_before;
 };
 

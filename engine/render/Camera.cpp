@@ -10,6 +10,17 @@
 
 namespace engine {
 
+namespace {
+
+/// Returns the size in pixels of what the camera draws into: its texture, or the screen.
+Vector2 TargetSize(const Camera& camera) {
+    const Asset<RenderTexture>& target = camera.target;
+    if (!target) return render::ScreenSize();
+    return {static_cast<float>(target->Width()), static_cast<float>(target->Height())};
+}
+
+}  // namespace
+
 Maybe<Camera> Camera::Main() {
     for (Camera* camera : DrawWorld::Get().cameras) {
         if (camera->Owner().Tag() == "MainCamera") return camera;
@@ -37,19 +48,18 @@ void Camera::CopyFrom(const Camera& other) {
 }
 
 Rectangle Camera::PixelRectangle() const {
-    const Vector2 size =
-        target ? Vector2{static_cast<float>(target->Width()), static_cast<float>(target->Height())}
-               : render::ScreenSize();
-    const float left = std::round(Clamp01(viewport.x) * size.x),
-                low = std::round(Clamp01(viewport.y) * size.y);
-    return {left, low, std::round(Clamp01(viewport.Right()) * size.x) - left,
-            std::round(Clamp01(viewport.Top()) * size.y) - low};
+    const Vector2 size = TargetSize(*this);
+    // Round the edges instead of width and height, so that neighbouring viewports neither overlap nor leave a
+    // gap.
+    const float left = std::round(Clamp01(viewport.x) * size.x);
+    const float right = std::round(Clamp01(viewport.Right()) * size.x);
+    const float bottom = std::round(Clamp01(viewport.y) * size.y);
+    const float top = std::round(Clamp01(viewport.Top()) * size.y);
+    return {left, bottom, right - left, top - bottom};
 }
 
 void Camera::SetPixelRectangle(const Rectangle& pixels) {
-    const Vector2 size =
-        target ? Vector2{static_cast<float>(target->Width()), static_cast<float>(target->Height())}
-               : render::ScreenSize();
+    const Vector2 size = TargetSize(*this);
     viewport = {pixels.x / size.x, pixels.y / size.y, pixels.width / size.x, pixels.height / size.y};
 }
 
@@ -60,10 +70,13 @@ float Camera::Aspect() const {
 }
 
 Matrix Camera::Projection() const {
-    const float high = 1 / std::tan(fieldOfView * 0.5f * DegreesToRadians), depthRange = farPlane - nearPlane;
+    const float focalLength = 1 / std::tan(fieldOfView * 0.5f * DegreesToRadians);
+    const float depthRange = farPlane - nearPlane;
+    // In OpenGL's clip space, z goes from -w at the near plane to w at the far plane. w is the distance in
+    // front of the camera.
     Matrix m;
-    m.m[0] = high / Aspect();
-    m.m[5] = high;
+    m.m[0] = focalLength / Aspect();
+    m.m[5] = focalLength;
     m.m[10] = (farPlane + nearPlane) / depthRange;
     m.m[11] = 1;
     m.m[14] = -2 * farPlane * nearPlane / depthRange;
@@ -79,21 +92,29 @@ Matrix Camera::WorldToCamera() const {
 std::array<Plane, 6> Camera::FrustumPlanes() const { return ExtractFrustum(Projection() * WorldToCamera()); }
 
 Ray Camera::ScreenPointToRay(Vector2 pixel) const {
+    // The position in the viewport, from -1 at its left and bottom edges to 1 at its right and top edges.
     const Rectangle area = PixelRectangle();
-    const float high = std::tan(fieldOfView * 0.5f * DegreesToRadians);
-    const Vector3 inCamera{((pixel.x - area.x) / area.width * 2 - 1) * high * Aspect(),
-                           ((pixel.y - area.y) / area.height * 2 - 1) * high, 1};
-    const Vector3 direction = Transform().Rotation() * inCamera;
+    const float x = (pixel.x - area.x) / area.width * 2 - 1;
+    const float y = (pixel.y - area.y) / area.height * 2 - 1;
+
+    // The point at this position that is one metre in front of the camera.
+    const float halfHeight = std::tan(fieldOfView * 0.5f * DegreesToRadians);
+    const Vector3 inCameraSpace{x * halfHeight * Aspect(), y * halfHeight, 1};
+
+    // Let the ray begin on the near plane, because the camera doesn't show what is nearer.
+    const Vector3 direction = Transform().Rotation() * inCameraSpace;
     return {Transform().Position() + direction * nearPlane, direction.Normalised()};
 }
 
 Vector3 Camera::WorldToScreenPoint(Vector3 point) const {
-    const Vector3 seen = WorldToCamera().TransformPoint(point);
+    const Vector3 inCameraSpace = WorldToCamera().TransformPoint(point);
     const Matrix projection = Projection();
     const Rectangle area = PixelRectangle();
-    const float distance = std::abs(seen.z) < 1e-6f ? 1e-6f : seen.z;
-    return {area.x + (seen.x * projection.m[0] / distance * 0.5f + 0.5f) * area.width,
-            area.y + (seen.y * projection.m[5] / distance * 0.5f + 0.5f) * area.height, seen.z};
+    // Avoid a division by zero for points exactly beside the camera.
+    const float divisor = std::abs(inCameraSpace.z) < 1e-6f ? 1e-6f : inCameraSpace.z;
+    return {area.x + (inCameraSpace.x * projection.m[0] / divisor * 0.5f + 0.5f) * area.width,
+            area.y + (inCameraSpace.y * projection.m[5] / divisor * 0.5f + 0.5f) * area.height,
+            inCameraSpace.z};
 }
 
 void Camera::Render() { CameraFrame::Run(*this); }

@@ -14,10 +14,17 @@ namespace engine {
 
 namespace {
 
+/// All listeners that have joined. Those that have left are null until the next UpdateVisibility().
 std::vector<VisibilityListener*>& Listeners() {
     static std::vector<VisibilityListener*>& listeners = *new std::vector<VisibilityListener*>;
     return listeners;
 }
+
+/// What a camera can see: the planes around its view, and the layers that it draws.
+struct CameraView {
+    Frustum planes;
+    uint32_t layers;
+};
 
 }  // namespace
 
@@ -40,29 +47,40 @@ void VisibilityListener::Leave() {
     // Keep the slot and set it to null, since ForEachListener() may be iterating over the list.
     const auto found = std::ranges::find(Listeners(), this);
     if (found != Listeners().end()) *found = nullptr;
-    if (std::exchange(m_visible, false)) CatchAndLog(m_self->Type().Name(), [&] { OnBecameInvisible(); });
+
+    const bool wasVisible = std::exchange(m_visible, false);
+    if (wasVisible) CatchAndLog(m_self->Type().Name(), [&] { OnBecameInvisible(); });
 }
 
+/// Returns true if the object has a renderer that is inside the planes `view`, and is on one of the `layers`.
 bool VisibilityListener::IsSeen(std::span<const Plane> view, uint32_t layers) const {
     const SceneObject& object = m_self->Owner();
-    if (!(layers >> object.Layer() & 1)) return false;
+    const bool isOnLayers = (layers >> object.Layer() & 1) != 0;
+    if (!isOnLayers) return false;
+
     const auto renderer = object.GetComponent<Renderer>();
-    return renderer && renderer->ActiveAndEnabled() && renderer->Mesh() &&
-           renderer->WorldBounds().Intersects(view);
+    const bool drawsMesh = renderer && renderer->ActiveAndEnabled() && renderer->Mesh();
+    return drawsMesh && renderer->WorldBounds().Intersects(view);
 }
 
 void VisibilityListener::UpdateVisibility() {
     if (Listeners().empty()) return;
+    // Remove the slots of listeners that have left.
     std::erase(Listeners(), nullptr);
-    static std::vector<std::pair<Frustum, uint32_t>>& views = *new std::vector<std::pair<Frustum, uint32_t>>;
+
+    // This list is static to reuse its memory in each frame.
+    static std::vector<CameraView>& views = *new std::vector<CameraView>;
     views.clear();
     for (const Camera* camera : DrawWorld::Get().cameras)
-        views.emplace_back(camera->FrustumPlanes(), camera->cullingMask & ~camera->shadowMask);
+        views.push_back({camera->FrustumPlanes(), camera->cullingMask & ~camera->shadowMask});
+
     ForEachListener([](VisibilityListener& listener) {
-        const bool visible = std::ranges::any_of(
-            views, [&](const auto& view) { return listener.IsSeen(view.first, view.second); });
-        if (std::exchange(listener.m_visible, visible) == visible) return;
-        if (visible)
+        const bool isVisible = std::ranges::any_of(
+            views, [&](const CameraView& view) { return listener.IsSeen(view.planes, view.layers); });
+        const bool wasVisible = std::exchange(listener.m_visible, isVisible);
+        if (isVisible == wasVisible) return;
+
+        if (isVisible)
             listener.OnBecameVisible();
         else
             listener.OnBecameInvisible();
@@ -82,7 +100,9 @@ void VisibilityListener::NotifySceneDrawn(Camera& camera) {
 }
 
 bool WasShown(const RenderTexture& picture) {
-    return picture.Created() && !GpuTexture::PrepareTarget(picture).unresolved;
+    if (!picture.Created()) return false;
+    // Drawing into a texture leaves its samples unresolved until the texture is read.
+    return !GpuTexture::PrepareTarget(picture).unresolved;
 }
 
 }  // namespace engine

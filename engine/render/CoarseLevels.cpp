@@ -16,8 +16,9 @@ namespace {
 struct Quadric {
     double xx = 0, xy = 0, xz = 0, yy = 0, yz = 0, zz = 0, x = 0, y = 0, z = 0, rest = 0, weight = 0;
 
-    void AddPlane(Vector3 normal, Vector3 point, float size) {
-        const double a = normal.x, b = normal.y, c = normal.z, d = -Dot(normal, point), w = size;
+    void AddPlane(Vector3 normal, Vector3 point, float planeWeight) {
+        // The plane is ax + by + cz + d = 0.
+        const double a = normal.x, b = normal.y, c = normal.z, d = -Dot(normal, point), w = planeWeight;
         xx += w * a * a, xy += w * a * b, xz += w * a * c, yy += w * b * b, yz += w * b * c, zz += w * c * c;
         x += w * a * d, y += w * b * d, z += w * c * d, rest += w * d * d, weight += w;
     }
@@ -42,15 +43,21 @@ struct Look {
     std::array<float, 9> parts{};
 
     static Look FromVertex(const FineLevel& fine, uint32_t vertex) {
-        const Vector3 normal = fine.normals[vertex] * 0.14f;
+        constexpr float NormalWeight = 0.14f, ColourWeight = 2.5f, OpacityWeight = 0.55f;
+        const Vector3 normal = fine.normals[vertex] * NormalWeight;
         Look look{{normal.x, normal.y, normal.z}};
-        if (fine.colours.size() == fine.vertices.size()) {
+
+        const bool hasColours = fine.colours.size() == fine.vertices.size();
+        if (hasColours) {
             const Colour colour = fine.colours[vertex];
-            std::copy_n(
-                std::array{colour.r * 2.5f, colour.g * 2.5f, colour.b * 2.5f, colour.a * 0.55f}.begin(), 4,
-                &look.parts[3]);
+            look.parts[3] = colour.r * ColourWeight;
+            look.parts[4] = colour.g * ColourWeight;
+            look.parts[5] = colour.b * ColourWeight;
+            look.parts[6] = colour.a * OpacityWeight;
         }
-        if (fine.coordinates.size() == fine.vertices.size()) {
+
+        const bool hasCoordinates = fine.coordinates.size() == fine.vertices.size();
+        if (hasCoordinates) {
             look.parts[7] = fine.coordinates[vertex].x;
             look.parts[8] = fine.coordinates[vertex].y;
         }
@@ -75,7 +82,7 @@ using Corners = std::array<uint32_t, 3>;
 class Simplifier {
 public:
     explicit Simplifier(const FineLevel& fine) : m_vertices(fine.indices.begin(), fine.indices.end()) {
-        const std::span<const uint32_t> indices = fine.indices;
+        // Keep each vertex once, even if several triangles use it.
         std::ranges::sort(m_vertices);
         m_vertices.erase(std::unique(m_vertices.begin(), m_vertices.end()), m_vertices.end());
         for (const uint32_t vertex : m_vertices) {
@@ -83,16 +90,16 @@ public:
             m_looks.push_back(Look::FromVertex(fine, vertex));
         }
         GroupByPosition();
-        const auto number = [&](uint32_t vertex) {
-            return static_cast<uint32_t>(std::ranges::lower_bound(m_vertices, vertex) - m_vertices.begin());
-        };
-        for (size_t i = 0; i + 2 < indices.size(); i += 3)
-            m_triangles.push_back({number(indices[i]), number(indices[i + 1]), number(indices[i + 2])});
+
+        AddTriangles(fine.indices);
         DropDegenerate();
+
         m_quadrics.resize(m_vertices.size());
         for (const Corners& triangle : m_triangles) AddPlane(triangle);
         AddBorderPlanes();
+
         FindPieces();
+        FindPieceCosts();
     }
 
     size_t TriangleCount() const { return m_triangles.size(); }
@@ -110,9 +117,9 @@ public:
     /// Runs one round of moves, which stops as soon as only `goal` triangles are left. Returns false if the
     /// mesh can't be simplified any further.
     bool ReduceTriangles(size_t goal) {
-        // If none of the cheapest moves is allowed, try more expensive ones.
+        // Try the cheapest sixth of all moves. If none of them is allowed, try the cheaper half, then all.
         for (const size_t share : {6, 2, 1}) {
-            if (ReduceTriangles(goal, share)) return true;
+            if (MakeCheapMoves(goal, share)) return true;
         }
         return false;
     }
@@ -121,60 +128,88 @@ private:
     static constexpr uint32_t None = UINT32_MAX;
 
     /// Tries only the cheapest moves, about 1/`share` of all. No vertex takes part in more than one move.
-    bool ReduceTriangles(size_t goal, size_t share) {
+    bool MakeCheapMoves(size_t goal, size_t share) {
         FindNeighbours();
-        std::vector<bool> settled(m_vertices.size());
-        std::vector<uint32_t> becomes(m_vertices.size());
-        std::iota(becomes.begin(), becomes.end(), 0u);
         const std::vector<Move> moves = CheapMoves(share);
         if (moves.empty()) return false;
+        const float highestCost = moves.back().cost;
+
+        // For each place, true if it has to stay where it is for the rest of this round.
+        std::vector<bool> settled(m_vertices.size());
+        // For each vertex, the one that replaces it at the end of this round. At first, that's the vertex
+        // itself.
+        std::vector<uint32_t> replacements(m_vertices.size());
+        std::iota(replacements.begin(), replacements.end(), 0u);
+
         size_t moved = 0;
         for (const Move& move : moves) {
-            if (m_triangles.size() - moved * 2 <= goal) break;
+            // A move usually removes two triangles: those on both sides of the edge between the two places.
+            const bool reachesGoal = m_triangles.size() - moved * 2 <= goal;
+            if (reachesGoal) break;
+
             const uint32_t from = m_places[move.from], to = m_places[move.to];
             if (settled[from] || settled[to]) continue;
             const float cost = std::max(move.cost, SeamCost(from, to));
-            if (cost > moves.back().cost || BreaksSurface(from, to)) continue;
+            if (cost > highestCost || BreaksSurface(from, to)) continue;
+
             // Don't move the neighbours in this round, since BreaksSurface() has checked the move against
             // their positions.
             for (const uint32_t triangle : TrianglesAt(from)) {
                 for (const uint32_t corner : m_triangles[triangle]) {
                     settled[m_places[corner]] = true;
-                    if (m_places[corner] == from) becomes[corner] = Counterpart(corner, to);
+                    if (m_places[corner] == from) replacements[corner] = Counterpart(corner, to);
                 }
             }
             m_quadrics[to].Add(m_quadrics[from]);
             m_error = std::max(m_error, cost);
             ++moved;
         }
+
         for (Corners& triangle : m_triangles) {
-            for (uint32_t& corner : triangle) corner = becomes[corner];
+            for (uint32_t& corner : triangle) corner = replacements[corner];
         }
         DropDegenerate();
+
         // Also remove separate pieces of the mesh that cost no more than the worst move so far. If no vertex
         // could be moved, the limit is the cost of the most expensive move that was tried.
-        return DropPieces(moved > 0 ? m_error : moves.back().cost, goal) || moved > 0;
+        const float highestPieceCost = moved > 0 ? m_error : highestCost;
+        const bool hasDroppedPieces = DropPieces(highestPieceCost, goal);
+        return moved > 0 || hasDroppedPieces;
     }
 
+    /// Moves the vertex `from` onto its neighbour `to`.
     struct Move {
         float cost;
         uint32_t from, to;
     };
 
+    /// Finds the place of each vertex.
     void GroupByPosition() {
-        // Compare the bits: damaged files may contain NaN, which has no order.
+        // Compare the bits: damaged files may contain NaN, which has no order. Adding zero turns -0 into 0,
+        // whose bits differ although the position is the same.
         const auto bits = [&](uint32_t vertex) {
             return std::bit_cast<std::array<uint32_t, 3>>(m_positions[vertex] + Vector3());
         };
         std::vector<uint32_t> sorted(m_vertices.size());
         std::iota(sorted.begin(), sorted.end(), 0u);
         std::ranges::sort(sorted, {}, bits);
+
+        // Vertices with the same position are neighbours now. The first of them represents their place.
         m_places.resize(m_vertices.size());
         for (size_t i = 0; i < sorted.size(); ++i) {
-            const bool same = i > 0 && bits(sorted[i - 1]) == bits(sorted[i]);
-            m_places[sorted[i]] = same ? m_places[sorted[i - 1]] : sorted[i];
+            const bool sharesPlace = i > 0 && bits(sorted[i - 1]) == bits(sorted[i]);
+            m_places[sorted[i]] = sharesPlace ? m_places[sorted[i - 1]] : sorted[i];
         }
     }
+    /// Adds the triangles, and converts their indices to positions in `m_vertices`.
+    void AddTriangles(std::span<const uint32_t> indices) {
+        const auto number = [&](uint32_t vertex) {
+            return static_cast<uint32_t>(std::ranges::lower_bound(m_vertices, vertex) - m_vertices.begin());
+        };
+        for (size_t i = 0; i + 2 < indices.size(); i += 3)
+            m_triangles.push_back({number(indices[i]), number(indices[i + 1]), number(indices[i + 2])});
+    }
+    /// Removes triangles that have two corners at the same place, and so no area.
     void DropDegenerate() {
         std::erase_if(m_triangles, [&](const Corners& t) {
             const uint32_t a = m_places[t[0]], b = m_places[t[1]], c = m_places[t[2]];
@@ -185,12 +220,15 @@ private:
     Vector3 AreaNormal(const Corners& t) const {
         return Cross(m_positions[t[1]] - m_positions[t[0]], m_positions[t[2]] - m_positions[t[0]]);
     }
+    /// Adds the triangle's plane to the quadrics of its corners, weighted by the triangle's size.
     void AddPlane(const Corners& triangle) {
-        const Vector3 across = AreaNormal(triangle);
-        const float size = across.Length();
-        if (!(size > 0)) return;
+        const Vector3 areaNormal = AreaNormal(triangle);
+        const float size = areaNormal.Length();
+        const bool hasArea = size > 0;  // false for NaN, too
+        if (!hasArea) return;
+
         for (const uint32_t corner : triangle)
-            m_quadrics[m_places[corner]].AddPlane(across / size, m_positions[triangle[0]], size);
+            m_quadrics[m_places[corner]].AddPlane(areaNormal / size, m_positions[triangle[0]], size);
     }
 
     /// Keeps open borders in place, by adding a plane along each border edge, perpendicular to its triangle.
@@ -204,28 +242,43 @@ private:
             const Corners& t = m_triangles[i];
             for (size_t k = 0; k < 3; ++k) edges.push_back({m_places[t[k]], m_places[t[(k + 1) % 3]], i});
         }
+
+        // Sort the edges, so that those with the same ends are neighbours. An edge without such a neighbour
+        // belongs to a single triangle, and so lies on a border.
         std::ranges::sort(edges, {}, &Edge::Ends);
-        for (size_t i = 0, next; i < edges.size(); i = next) {
-            for (next = i + 1; next < edges.size() && edges[next].Ends() == edges[i].Ends();) ++next;
-            if (next - i > 1) continue;
+        for (size_t i = 0; i < edges.size(); ++i) {
             const Edge& edge = edges[i];
+            const bool equalsPrevious = i > 0 && edges[i - 1].Ends() == edge.Ends();
+            const bool equalsNext = i + 1 < edges.size() && edges[i + 1].Ends() == edge.Ends();
+            if (equalsPrevious || equalsNext) continue;
+
             const Vector3 along = m_positions[edge.to] - m_positions[edge.from];
-            const Vector3 out = Cross(along, AreaNormal(m_triangles[edge.triangle])).Normalised();
+            const Vector3 outwards = Cross(along, AreaNormal(m_triangles[edge.triangle])).Normalised();
+            const float weight = along.SquaredLength() * 4;
             for (const uint32_t place : {edge.from, edge.to})
-                m_quadrics[place].AddPlane(out, m_positions[edge.from], along.SquaredLength() * 4);
+                m_quadrics[place].AddPlane(outwards, m_positions[edge.from], weight);
         }
     }
 
+    /// Finds the triangles around each place, for TrianglesAt().
     void FindNeighbours() {
+        // Count the triangles of each place, one position later in the list. The sum of all counts up to a
+        // place is then the position where its triangles begin.
         m_first.assign(m_vertices.size() + 1, 0);
         for (const Corners& triangle : m_triangles) {
             for (const uint32_t corner : triangle) ++m_first[m_places[corner] + 1];
         }
         std::partial_sum(m_first.begin(), m_first.end(), m_first.begin());
-        m_around.resize(m_triangles.size() * 3);
+
+        // For each place, the position in `m_around` that its next triangle gets.
         std::vector<uint32_t> next(m_first.begin(), m_first.end() - 1);
+        m_around.resize(m_triangles.size() * 3);
         for (uint32_t i = 0; i < m_triangles.size(); ++i) {
-            for (const uint32_t corner : m_triangles[i]) m_around[next[m_places[corner]]++] = i;
+            for (const uint32_t corner : m_triangles[i]) {
+                uint32_t& position = next[m_places[corner]];
+                m_around[position] = i;
+                ++position;
+            }
         }
     }
     std::span<const uint32_t> TrianglesAt(uint32_t place) const {
@@ -239,28 +292,35 @@ private:
         // Add each edge in one direction only. The triangle on the other side of the edge adds the opposite
         // direction.
         for (const Corners& t : m_triangles) {
-            for (size_t i = 0; i < 3; ++i)
-                moves.push_back({CostOf(t[i], t[(i + 1) % 3]), t[i], t[(i + 1) % 3]});
+            for (size_t i = 0; i < 3; ++i) {
+                const uint32_t from = t[i], to = t[(i + 1) % 3];
+                moves.push_back({CostOf(from, to), from, to});
+            }
         }
         if (moves.empty()) return moves;
+
+        // Find the most expensive move of the cheapest ones, and also allow those that cost a little more.
         const auto last = moves.begin() + static_cast<ptrdiff_t>((moves.size() - 1) / share);
         std::ranges::nth_element(moves, last, {}, &Move::cost);
-        const float enough = last->cost * 1.5f;
-        std::erase_if(moves, [&](const Move& move) { return move.cost > enough; });
+        const float highestCost = last->cost * 1.5f;
+        std::erase_if(moves, [&](const Move& move) { return move.cost > highestCost; });
         std::ranges::sort(moves, {}, &Move::cost);
         return moves;
     }
+    /// Returns the cost of moving a vertex onto another one: how far the surface moves, and how much the two
+    /// vertices differ in appearance.
     float CostOf(uint32_t from, uint32_t to) const {
         constexpr float Most = 1e30f;
-        const float way = (m_positions[to] - m_positions[from]).SquaredLength();
+        const float squaredDistance = (m_positions[to] - m_positions[from]).SquaredLength();
         const float cost = m_quadrics[m_places[from]].ErrorAt(m_positions[to]) +
-                           way * m_looks[from].SquaredDistance(m_looks[to]);
+                           squaredDistance * m_looks[from].SquaredDistance(m_looks[to]);
         return cost < Most ? cost : Most;  // NaN becomes Most, too
     }
 
     /// Returns true if the move would turn a neighbouring triangle over, or pull an open border inwards.
     bool BreaksSurface(uint32_t from, uint32_t to) const {
-        size_t shared = 0;
+        // Number of triangles with corners at both places. They vanish when the two places become one.
+        size_t vanishing = 0;
         // XOR of all neighbours: 0 if triangles surround `from` completely, since each neighbour
         // then occurs twice.
         uint32_t open = 0;
@@ -270,33 +330,52 @@ private:
             bool vanishes = false;
             for (uint32_t& corner : moved) {
                 const uint32_t place = m_places[corner];
-                vanishes |= place == to;
+                if (place == to) vanishes = true;
                 if (place == from)
                     corner = to;
                 else
                     open ^= place;
             }
-            shared += vanishes;
-            if (vanishes) continue;
+            if (vanishes) {
+                ++vanishing;
+                continue;
+            }
+
+            // Refuse to turn the triangle over, or almost.
             const Vector3 before = AreaNormal(triangle), after = AreaNormal(moved);
             if (Dot(before, after) < 0.2f * before.Length() * after.Length()) return true;
         }
-        return shared != (open == 0 ? 2 : 1);
+
+        // An edge inside the surface has two triangles, and one along an open border has one. With any other
+        // number, the move would change the surface's outline, for example pull a border inwards.
+        const bool isSurrounded = open == 0;
+        const size_t expected = isSurrounded ? 2 : 1;
+        return vanishing != expected;
     }
 
     /// Returns the cost that a seam causes for a move. A seam is where colours, normals or texture
     /// coordinates change abruptly. Moving vertices along the seam is cheap. Any other move stretches one
     /// side of the seam over the other, and costs more the more the two sides differ.
     float SeamCost(uint32_t from, uint32_t to) const {
+        // The vertices at `from` that belong to the triangles on the two sides of the edge between the
+        // places.
         uint32_t sides[2] = {None, None};
         for (const uint32_t number : TrianglesAt(from)) {
-            if (CornerAt(number, to) != None) sides[sides[0] == None ? 0 : 1] = CornerAt(number, from);
+            const bool hasEdge = CornerAt(number, to) != None;
+            if (!hasEdge) continue;
+            uint32_t& side = sides[0] == None ? sides[0] : sides[1];
+            side = CornerAt(number, from);
         }
-        float most = 0;
+
+        float highestChange = 0;
         for (const uint32_t number : TrianglesAt(from)) {
             const uint32_t corner = CornerAt(number, from);
             float change = m_looks[corner].SquaredDistance(m_looks[Counterpart(corner, to)]);
-            if (corner != sides[0] && corner != sides[1]) {
+
+            // The move isn't along the seam for a vertex that doesn't touch the edge. The vertex then also
+            // counts with its difference to the more similar side.
+            const bool touchesEdge = corner == sides[0] || corner == sides[1];
+            if (!touchesEdge) {
                 float nearest = std::numeric_limits<float>::max();
                 for (const uint32_t side : sides) {
                     if (side != None)
@@ -304,9 +383,9 @@ private:
                 }
                 change = std::max(change, nearest);
             }
-            most = std::max(most, change);
+            highestChange = std::max(highestChange, change);
         }
-        return most * (m_positions[to] - m_positions[from]).SquaredLength();
+        return highestChange * (m_positions[to] - m_positions[from]).SquaredLength();
     }
     /// Returns the triangle's corner at `place` (a position that several vertices can share), or None.
     uint32_t CornerAt(uint32_t triangle, uint32_t place) const {
@@ -320,50 +399,68 @@ private:
     /// of a seam. If there is none, it's the one that looks most like `vertex`.
     uint32_t Counterpart(uint32_t vertex, uint32_t to) const {
         for (const uint32_t number : TrianglesAt(m_places[vertex])) {
-            if (std::ranges::find(m_triangles[number], vertex) == m_triangles[number].end()) continue;
-            if (const uint32_t corner = CornerAt(number, to); corner != None) return corner;
+            const Corners& triangle = m_triangles[number];
+            const bool hasVertex = std::ranges::find(triangle, vertex) != triangle.end();
+            if (!hasVertex) continue;
+            const uint32_t corner = CornerAt(number, to);
+            if (corner != None) return corner;
         }
-        uint32_t nearest = to;
-        float least = std::numeric_limits<float>::max();
+
+        uint32_t mostSimilar = to;
+        float leastDifference = std::numeric_limits<float>::max();
         for (const uint32_t number : TrianglesAt(to)) {
             const uint32_t corner = CornerAt(number, to);
-            const float distance = m_looks[vertex].SquaredDistance(m_looks[corner]);
-            if (distance < least) least = distance, nearest = corner;
+            const float difference = m_looks[vertex].SquaredDistance(m_looks[corner]);
+            if (difference < leastDifference) {
+                leastDifference = difference;
+                mostSimilar = corner;
+            }
         }
-        return nearest;
+        return mostSimilar;
     }
 
-    /// Finds the pieces, which are the connected parts of the mesh, and the cost of removing each one. Many
-    /// models are made of boxes, which can't be simplified but can be left out.
+    /// Finds the pieces, which are the connected parts of the mesh. Many models are made of boxes, which
+    /// can't be simplified but can be left out.
     void FindPieces() {
+        // Each place begins as a piece of its own. Triangles then join the pieces of their corners.
         m_pieces.resize(m_vertices.size());
         std::iota(m_pieces.begin(), m_pieces.end(), 0u);
-        const auto root = [&](uint32_t place) {
-            while (m_pieces[place] != place) place = m_pieces[place] = m_pieces[m_pieces[place]];
-            return place;
-        };
         for (const Corners& t : m_triangles) {
-            m_pieces[root(m_places[t[1]])] = root(m_places[t[0]]);
-            m_pieces[root(m_places[t[2]])] = root(m_places[t[0]]);
+            const uint32_t piece = FindRoot(m_places[t[0]]);
+            m_pieces[FindRoot(m_places[t[1]])] = piece;
+            m_pieces[FindRoot(m_places[t[2]])] = piece;
         }
+        for (uint32_t place = 0; place < m_vertices.size(); ++place) m_pieces[place] = FindRoot(place);
+    }
+    /// Returns the place that represents the piece of `place`, while FindPieces() is still joining pieces.
+    /// Until then, `m_pieces` leads there in several steps. Shortens the way for later calls.
+    uint32_t FindRoot(uint32_t place) {
+        while (m_pieces[place] != place) {
+            m_pieces[place] = m_pieces[m_pieces[place]];
+            place = m_pieces[place];
+        }
+        return place;
+    }
+    /// Calculates the cost of removing each piece from its size.
+    void FindPieceCosts() {
         struct Box {
             Vector3 low{1e30f, 1e30f, 1e30f}, high{-1e30f, -1e30f, -1e30f};
         };
         std::vector<Box> boxes(m_vertices.size());
         for (const Corners& t : m_triangles) {
             for (const uint32_t corner : t) {
-                Box& box = boxes[root(m_places[corner])];
+                Box& box = boxes[m_pieces[m_places[corner]]];
                 const Vector3 p = m_positions[corner];
                 box.low = {std::min(box.low.x, p.x), std::min(box.low.y, p.y), std::min(box.low.z, p.z)};
                 box.high = {std::max(box.high.x, p.x), std::max(box.high.y, p.y), std::max(box.high.z, p.z)};
             }
         }
+
         m_pieceCosts.resize(m_vertices.size());
         for (uint32_t place = 0; place < m_vertices.size(); ++place) {
-            m_pieces[place] = root(place);
-            std::array<float, 3> sides{boxes[place].high.x - boxes[place].low.x,
-                                       boxes[place].high.y - boxes[place].low.y,
-                                       boxes[place].high.z - boxes[place].low.z};
+            const Box& box = boxes[place];
+            std::array<float, 3> sides{box.high.x - box.low.x, box.high.y - box.low.y,
+                                       box.high.z - box.low.z};
             std::ranges::sort(sides);
             // The second-longest side decides how visible a piece is: even a long bar disappears at a
             // distance if it's thin.
@@ -374,19 +471,26 @@ private:
     /// left. Keeps pieces that cost more than `most`. Returns false if no piece was removed.
     bool DropPieces(float most, size_t goal) {
         if (m_triangles.size() <= goal) return false;
-        const auto cost = [&](const Corners& triangle) {
+        const auto pieceCost = [&](const Corners& triangle) {
             return m_pieceCosts[m_pieces[m_places[triangle[0]]]];
         };
+
+        // List the cost once for each triangle, because the goal is a number of triangles.
         std::vector<float> costs;
         for (const Corners& triangle : m_triangles) {
-            if (cost(triangle) <= most) costs.push_back(cost(triangle));
+            if (pieceCost(triangle) <= most) costs.push_back(pieceCost(triangle));
         }
         if (costs.empty()) return false;
-        const auto last =
-            costs.begin() + static_cast<ptrdiff_t>(std::min(costs.size(), m_triangles.size() - goal) - 1);
+
+        // Find the cost up to which pieces have to go until enough triangles are removed.
+        const size_t excess = m_triangles.size() - goal;
+        const auto last = costs.begin() + static_cast<ptrdiff_t>(std::min(costs.size(), excess) - 1);
         std::ranges::nth_element(costs, last);
-        m_error = std::max(m_error, *last);
-        std::erase_if(m_triangles, [&](const Corners& triangle) { return cost(triangle) <= *last; });
+        const float highestCost = *last;
+
+        m_error = std::max(m_error, highestCost);
+        std::erase_if(m_triangles,
+                      [&](const Corners& triangle) { return pieceCost(triangle) <= highestCost; });
         return true;
     }
 
@@ -407,23 +511,30 @@ private:
     /// `m_around`: the triangles around each place, one place after the other. `m_first`: for each place,
     /// where its triangles begin in `m_around`.
     std::vector<uint32_t> m_first, m_around;
+    /// The cost of the most expensive change so far.
     float m_error = 0;
 };
 
 }  // namespace
 
 std::vector<CoarseLevel> MakeCoarseLevels(const FineLevel& fine) {
-    constexpr size_t Few = 48;
+    // The lowest number of triangles that a level aims at. A mesh needs twice as many to get any levels.
+    constexpr size_t FewestTriangles = 48;
     std::vector<CoarseLevel> levels;
-    if (fine.indices.size() < Few * 6 ||
-        std::ranges::max(fine.indices) >= std::min(fine.vertices.size(), fine.normals.size()))
-        return levels;
+    if (fine.indices.size() < FewestTriangles * 2 * 3) return levels;
+    const bool lacksVertices =
+        std::ranges::max(fine.indices) >= std::min(fine.vertices.size(), fine.normals.size());
+    if (lacksVertices) return levels;
+
     Simplifier simplifier(fine);
-    const auto next = [&] { return simplifier.TriangleCount() * 2 / 3; };
-    for (size_t goal = next(); goal >= Few; goal = next()) {
-        while (simplifier.TriangleCount() > goal && simplifier.ReduceTriangles(goal)) {
-        }
-        if (simplifier.TriangleCount() > goal * 5 / 4 || simplifier.TriangleCount() == 0) break;
+    const auto nextGoal = [&] { return simplifier.TriangleCount() * 2 / 3; };
+    for (size_t goal = nextGoal(); goal >= FewestTriangles; goal = nextGoal()) {
+        bool canReduce = true;
+        while (canReduce && simplifier.TriangleCount() > goal) canReduce = simplifier.ReduceTriangles(goal);
+
+        // Stop if the mesh can't be simplified enough for another level, or if nothing is left of it.
+        const size_t count = simplifier.TriangleCount();
+        if (count > goal * 5 / 4 || count == 0) break;
         levels.push_back(simplifier.Level());
     }
     return levels;

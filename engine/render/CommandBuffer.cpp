@@ -18,6 +18,7 @@ struct Pooled {
     CommandBuffer buffer;
     bool taken;
 };
+/// All buffers of the pool. A deque, because it never moves them: callers hold references.
 std::deque<Pooled>& Pool() {
     static std::deque<Pooled>& pool = *new std::deque<Pooled>;
     return pool;
@@ -39,9 +40,12 @@ public:
         const Asset<RenderTexture> target = TargetOf(c.target);
         if (!target) return;
         RenderTexture::SetActive(target);
-        BindTarget(*target, true);
+        BindTarget(*target, /*depth=*/true);
+        if (c.keep) return;
+
+        // Tell the driver that it needn't load the old content.
         constexpr GLenum Attachments[] = {GL_COLOR_ATTACHMENT0, GL_DEPTH_ATTACHMENT};
-        if (!c.keep) gl.InvalidateFramebuffer(GL_FRAMEBUFFER, 2, Attachments);
+        gl.InvalidateFramebuffer(GL_FRAMEBUFFER, 2, Attachments);
     }
     void operator()(const CommandBuffer::ClearCommand& c) const {
         if (const Asset<RenderTexture> target = TargetOf(TargetHandle::Place::Active))
@@ -57,7 +61,7 @@ public:
     void operator()(const CommandBuffer::MeshCommand& c) const {
         const Asset<RenderTexture> target = TargetOf(TargetHandle::Place::Active);
         if (!target || !c.mesh || !c.material) return;
-        BindTarget(*target, true);
+        BindTarget(*target, /*depth=*/true);
         DrawMeshNow(*c.mesh, c.place, *c.material, c.subMesh, c.pass);
     }
     void operator()(const CommandBuffer::CopyCommand& c) const {
@@ -93,8 +97,8 @@ private:
     static Asset<Texture> TextureOf(const TargetHandle& handle) {
         if (const auto* texture = std::get_if<Asset<Texture>>(&handle.Value())) return *texture;
         if (const auto* name = std::get_if<PropertyName>(&handle.Value())) {
-            const Asset<RenderTexture>* held = TemporaryTextures::Current().Find(*name);
-            return held ? Asset<Texture>(*held) : ShaderGlobals().GetTexture(*name);
+            const Asset<RenderTexture>* temporary = TemporaryTextures::Current().Find(*name);
+            return temporary ? Asset<Texture>(*temporary) : ShaderGlobals().GetTexture(*name);
         }
         switch (std::get<TargetHandle::Place>(handle.Value())) {
             case TargetHandle::Place::Camera:
@@ -119,7 +123,7 @@ CommandBuffer& CommandBuffer::TakeFromPool(const std::string& name) {
         pooled.buffer.name = name;
         return pooled.buffer;
     }
-    return Pool().emplace_back(Pooled{CommandBuffer(name), true}).buffer;
+    return Pool().emplace_back(Pooled{.buffer = CommandBuffer(name), .taken = true}).buffer;
 }
 
 void CommandBuffer::ReturnToPool(CommandBuffer& buffer) {
@@ -143,7 +147,9 @@ void CommandBuffer::Clear(bool depth, bool colour, Colour value) {
     m_commands.emplace_back(ClearCommand{depth, colour, value});
 }
 void CommandBuffer::DrawTexture(const TargetHandle& source, const TargetHandle& destination) {
-    m_commands.emplace_back(DrawCommand{source, destination, nullptr, 0});
+    // Without a material, the command copies the texture unchanged.
+    m_commands.emplace_back(
+        DrawCommand{.source = source, .destination = destination, .material = nullptr, .pass = 0});
 }
 void CommandBuffer::DrawTexture(const TargetHandle& source, const TargetHandle& destination,
                                 const Asset<Material>& material, int pass) {
@@ -174,10 +180,10 @@ void CommandBuffer::Dispatch(const Asset<ComputeShader>& shader, int kernel, int
     m_commands.emplace_back(DispatchCommand{shader, kernel, x, y, z});
 }
 void CommandBuffer::BeginDebugGroup(const std::string& group) {
-    m_commands.emplace_back(DebugGroupCommand{group, true});
+    m_commands.emplace_back(DebugGroupCommand{.name = group, .begins = true});
 }
 void CommandBuffer::EndDebugGroup(const std::string& group) {
-    m_commands.emplace_back(DebugGroupCommand{group, false});
+    m_commands.emplace_back(DebugGroupCommand{.name = group, .begins = false});
 }
 
 void CommandBuffer::Execute() const {

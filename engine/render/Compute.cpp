@@ -14,6 +14,7 @@ namespace engine {
 
 namespace {
 
+/// Creates a buffer on the graphics card that is filled with zeros. Returns 0 without a graphics card.
 uint32_t MakeBuffer(size_t size) {
     if (!gl.GenBuffers) return 0;
     uint32_t name = 0;
@@ -103,37 +104,61 @@ void ComputeShader::SetValues(const ShaderValues& values) {
 
 void ComputeShader::Dispatch(int kernel, int x, int y, int z) {
     if (!gl.DispatchCompute || kernel < 0 || kernel >= m_shader->PassCount()) return;
+    constexpr uint32_t NoKeywords = 0;
     PreparedMaterial::Pass pass;
-    pass.program = m_shader->Source().ProgramFor(static_cast<size_t>(kernel), 0);
+    pass.program = m_shader->Source().ProgramFor(static_cast<size_t>(kernel), NoKeywords);
     if (!pass.program) return;
+
     // Bring the textures up to date: upload changes, resolve samples and update mip levels.
     for (const Entry& entry : Entries()) {
         if (entry.kind == Kind::Texture) GpuTexture::Prepare(TextureOf(entry).Get());
     }
+
     gpuState.UseProgram(pass.program->name);
+    // Upload the defaults first, so that this shader's own values replace them.
     UploadBlock(pass, m_shader->Defaults());
     UploadBlock(pass, *this);
-    for (const Program::Binding& image : pass.program->images) {
+    if (!BindImages(*pass.program) || !BindBuffers(*pass.program)) return;
+
+    gl.DispatchCompute(static_cast<GLuint>(x), static_cast<GLuint>(y), static_cast<GLuint>(z));
+    gl.MemoryBarrier(GL_ALL_BARRIER_BITS);
+}
+
+/// Binds the textures that the program writes. Returns false and logs an error if one isn't set.
+bool ComputeShader::BindImages(const Program& program) const {
+    for (const Program::Binding& image : program.images) {
         const Asset<Texture> texture = GetTexture(image.name);
-        if (!texture)
-            return LogError("The compute shader {0} needs the texture {1}, which isn't set", m_shader->Name(),
-                            image.name.Text());
-        gl.BindImageTexture(image.place, GpuTexture::Prepare(texture.Get()).name, 0, GL_FALSE, 0,
-                            GL_READ_WRITE, ToGlFormat(texture->Format()).stored);
+        if (!texture) {
+            LogError("The compute shader {0} needs the texture {1}, which isn't set", m_shader->Name(),
+                     image.name.Text());
+            return false;
+        }
+        gl.BindImageTexture(image.place, GpuTexture::Prepare(texture.Get()).name, /*level=*/0,
+                            /*layered=*/GL_FALSE, /*layer=*/0, GL_READ_WRITE,
+                            ToGlFormat(texture->Format()).stored);
     }
-    for (const Program::Binding& block : pass.program->buffers) {
+    return true;
+}
+
+/// Binds the buffers that the program uses, and their counters. Returns false and logs an error if one isn't
+/// set.
+bool ComputeShader::BindBuffers(const Program& program) const {
+    for (const Program::Binding& block : program.buffers) {
+        // The block is either a buffer itself or the counter of one.
         const auto found = std::ranges::find_if(m_buffers, [&](const auto& buffer) {
             return buffer.first == block.name || buffer.first.Text() + "Counter" == block.name.Text();
         });
-        if (found == m_buffers.end() || !found->second)
-            return LogError("The compute shader {0} needs the buffer {1}, which isn't set", m_shader->Name(),
-                            block.name.Text());
+        if (found == m_buffers.end() || !found->second) {
+            LogError("The compute shader {0} needs the buffer {1}, which isn't set", m_shader->Name(),
+                     block.name.Text());
+            return false;
+        }
         const ComputeBuffer& buffer = *found->second;
+        const bool isCounter = found->first != block.name;
         gl.BindBufferBase(GL_SHADER_STORAGE_BUFFER, block.place,
-                          found->first == block.name ? buffer.m_name : buffer.m_counter);
+                          isCounter ? buffer.m_counter : buffer.m_name);
     }
-    gl.DispatchCompute(static_cast<GLuint>(x), static_cast<GLuint>(y), static_cast<GLuint>(z));
-    gl.MemoryBarrier(GL_ALL_BARRIER_BITS);
+    return true;
 }
 
 }  // namespace engine

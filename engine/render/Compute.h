@@ -9,6 +9,8 @@
 
 namespace engine {
 
+struct Program;
+
 /// An array on the graphics card that compute shaders read and write.
 ///
 /// Stores nothing if there is no graphics card. With `appends`, it also has a counter for elements that the
@@ -51,6 +53,7 @@ private:
     void Read(std::span<std::byte> bytes) const;
 
     size_t m_count, m_stride;
+    /// The OpenGL names of the buffer and its counter; 0 if there is none.
     uint32_t m_name = 0, m_counter = 0;
 };
 
@@ -73,6 +76,9 @@ public:
     void Dispatch(int kernel, int x, int y = 1, int z = 1);
 
 private:
+    bool BindImages(const Program& program) const;
+    bool BindBuffers(const Program& program) const;
+
     Asset<Shader> m_shader;
     std::vector<std::pair<PropertyName, Asset<ComputeBuffer>>> m_buffers;
 };

@@ -61,29 +61,39 @@ std::unique_ptr<GpuContext>& Context() {
 }
 
 bool g_running = false;
-bool g_everyFrame = false, g_covered = false;
+/// The value from DrawEveryFrame().
+bool g_drawsEveryFrame = false;
+/// True if MarkScreenCovered() was called since the last frame.
+bool g_isScreenCovered = false;
 /// The world as the camera has drawn it, without the UI. The two are combined when the frame is sent to the
 /// window. Null if the screen's texture already contains both.
 Asset<RenderTexture>& WorldTexture() {
     static Asset<RenderTexture>& world = *new Asset<RenderTexture>;
     return world;
 }
+/// Draws the UI; see SetOverlay().
 std::function<void()> g_overlay;
+/// Protects `g_events`. RunEvents() moves its elements to `g_runningEvents`, which only the main thread uses.
 std::mutex g_eventMutex;
 std::vector<QueuedEvent> g_events, g_runningEvents;
 
+/// Gives the screen's texture the size of the window, or the size from the settings if there is no window.
 void ResizeScreenTexture() {
     int width = Settings::Get().width, height = Settings::Get().height;
     if (Context()->Window()) Context()->WindowSize(width, height);
     width = std::max(width, 1);
     height = std::max(height, 1);
+
     Asset<RenderTexture>& screen = ScreenTexture();
-    if (!screen)
+    if (!screen) {
         screen = Asset<RenderTexture>::Make(TextureDescription{.width = width, .height = height}, "Screen");
-    else if (screen->Width() != width || screen->Height() != height) {
-        Context()->FinishShowing();
-        screen->Resize({.width = width, .height = height});
+        return;
     }
+    const bool hasSameSize = screen->Width() == width && screen->Height() == height;
+    if (hasSameSize) return;
+    // The previous frame may still be on its way from this texture to the window.
+    Context()->FinishShowing();
+    screen->Resize({.width = width, .height = height});
 }
 
 bool DrawsScreen(const Camera& camera) { return camera.ActiveAndEnabled() && !camera.target; }
@@ -93,33 +103,51 @@ bool OneCameraFillsScreen(const std::vector<Ref<Camera>>& cameras) {
     size_t count = 0;
     for (const Ref<Camera>& camera : cameras) {
         if (!DrawsScreen(*camera)) continue;
-        const bool covers = camera->clear == CameraClear::Colour || camera->clear == CameraClear::Sky;
-        const auto eyes = camera->GetComponent<StereoView>();
-        if (++count > 1 || !covers || (eyes && eyes->Enabled())) return false;
+        ++count;
+        const bool drawsBackground =
+            camera->clear == CameraClear::Colour || camera->clear == CameraClear::Sky;
+        const auto stereo = camera->GetComponent<StereoView>();
+        const bool drawsTwoViews = stereo && stereo->Enabled();
+        if (count > 1 || !drawsBackground || drawsTwoViews) return false;
     }
     return count == 1;
 }
 
-/// Draws all enabled cameras, sorted by `depth`; cameras of equal depth in the order in which they were
-/// enabled. `screenToo`: false to skip cameras that draw to the screen. `shows`: true if the frame goes to a
-/// window. Cameras may be added and removed meanwhile.
-void DrawCameras(bool screenToo, bool shows) {
-    static std::vector<Ref<Camera>>& cameras = *new std::vector<Ref<Camera>>;
-    cameras.assign(DrawWorld::Get().cameras.begin(), DrawWorld::Get().cameras.end());
+/// Sorts the cameras by `depth`. Insertion sort is quick enough for a few cameras, keeps the order of equal
+/// ones, and needs no memory.
+void SortByDepth(std::vector<Ref<Camera>>& cameras) {
     for (size_t i = 1; i < cameras.size(); ++i) {
         for (size_t k = i; k > 0 && cameras[k]->depth < cameras[k - 1]->depth; --k)
             std::swap(cameras[k], cameras[k - 1]);
     }
-    CameraFrame::KeepPicture(screenToo && shows && Context()->DrawsUiSeparately() &&
-                             OneCameraFillsScreen(cameras));
+}
+
+/// Draws all enabled cameras, sorted by `depth`; cameras of equal depth in the order in which they were
+/// enabled. `screenToo`: false to skip cameras that draw to the screen. `toWindow`: true if the frame goes to
+/// a window. Cameras may be added and removed meanwhile.
+void DrawCameras(bool screenToo, bool toWindow) {
+    // Use a copy, since cameras can come and go while others draw. It's static to reuse its memory in each
+    // frame.
+    static std::vector<Ref<Camera>>& cameras = *new std::vector<Ref<Camera>>;
+    cameras.assign(DrawWorld::Get().cameras.begin(), DrawWorld::Get().cameras.end());
+    SortByDepth(cameras);
+
+    // If a single camera fills the screen, don't copy its picture to the screen's texture. The picture is
+    // combined with the UI when the frame is sent to the window.
+    const bool keepsPicture =
+        screenToo && toWindow && Context()->DrawsUiSeparately() && OneCameraFillsScreen(cameras);
+    CameraFrame::KeepPicture(keepsPicture);
     for (size_t i = 0; i < cameras.size(); ++i) {
         Camera* camera = cameras[i].Get();
-        if (!camera || !camera->ActiveAndEnabled() || (!screenToo && !camera->target)) continue;
+        if (!camera || !camera->ActiveAndEnabled()) continue;
+        const bool drawsToScreen = !camera->target;
+        if (drawsToScreen && !screenToo) continue;
         const auto small = camera->GetComponent<SmallPicture>();
-        if (small && !small->ShouldDraw(screenToo)) continue;
-        const auto eyes = camera->GetComponent<StereoView>();
-        if (eyes && eyes->Enabled())
-            eyes->Draw(*camera);
+        if (small && !small->DecideToDraw(screenToo)) continue;
+
+        const auto stereo = camera->GetComponent<StereoView>();
+        if (stereo && stereo->Enabled())
+            stereo->Draw(*camera);
         else
             CameraFrame::Run(*camera);
     }
@@ -128,26 +156,32 @@ void DrawCameras(bool screenToo, bool shows) {
 
 void DrawOverlay() {
     if (!g_overlay) return;
-    const Asset<RenderTexture> active = RenderTexture::Active();
+    // Null stands for the screen, to which the UI's command buffers draw.
+    const Asset<RenderTexture> previous = RenderTexture::Active();
     RenderTexture::SetActive(nullptr);
     CatchAndLog("Overlay", g_overlay);
-    RenderTexture::SetActive(active);
+    RenderTexture::SetActive(previous);
 }
 
+/// Calls the functions from QueueEvent().
 void RunEvents() {
+    // Don't hold the lock during the calls, since functions may queue further events, for the next frame.
     {
         std::lock_guard lock(g_eventMutex);
         std::swap(g_events, g_runningEvents);
     }
     if (g_runningEvents.empty()) return;
+
     for (const QueuedEvent& queued : g_runningEvents) {
         const std::shared_ptr<void> handle = queued.handle.lock();
         if (handle) CatchAndLog("Render event", [&] { queued.function(queued.event, handle.get()); });
     }
     g_runningEvents.clear();
+    // The functions may have changed OpenGL's state without gpuState.
     gpuState.Invalidate();
 }
 
+/// Draws the world and the UI into one texture and leaves it bound; see WindowPicture::combine.
 void CombineWorldAndUi() {
     const Asset<RenderTexture> both =
         RenderTexture::GetTemporary({.width = Screen()->Width(), .height = Screen()->Height()});
@@ -163,74 +197,98 @@ void ShowScreen() {
     gpuState.Invalidate();
 }
 
-/// Returns true if the cameras should draw the world to the screen in this frame. While a UI page covers the
-/// whole screen, they draw it only every 0.2 seconds. They don't stop completely, so that shaders, meshes and
-/// textures are ready when the page disappears.
-bool ShouldDrawWorld() {
+/// Decides whether the cameras draw the world to the screen in this frame, and returns true if so. Call this
+/// once a frame, because it resets what MarkScreenCovered() has set.
+///
+/// While a UI page covers the whole screen, the cameras draw only every 0.2 seconds. They don't stop
+/// completely, so that shaders, meshes and textures are ready when the page disappears.
+bool DecideToDrawWorld() {
     constexpr double Pause = 0.2;
-    static double last = 0;
-    static bool shown = false;
+    static double lastDrawn = 0;
+    static bool drewLastFrame = false;
     const double now = Application::Get().clock.RealTime();
     // Measure the pause from the end of the last drawn frame, not from its start: the first frame of a new
     // scene can take longer than the pause.
-    if (shown) last = now;
-    shown = !std::exchange(g_covered, false) || now < last || now - last > Pause;
-    return shown;
+    if (drewLastFrame) lastDrawn = now;
+
+    const bool isCovered = std::exchange(g_isScreenCovered, false);
+    // The time can be earlier than before, because each Application has its own clock.
+    const bool isPauseOver = now < lastDrawn || now - lastDrawn > Pause;
+    drewLastFrame = !isCovered || isPauseOver;
+    return drewLastFrame;
 }
 
-/// Draws a frame. `screenToo`: false to draw only the cameras that draw into textures. `shows`: true to send
-/// the frame to the window; the screen's texture may then contain only the UI, see WorldTexture().
-void DrawFrame(bool screenToo, bool shows) {
+/// Draws a frame. `screenToo`: false to draw only the cameras that draw into textures. `toWindow`: true to
+/// send the frame to the window; the screen's texture may then contain only the UI, see WorldTexture().
+void DrawFrame(bool screenToo, bool toWindow) {
     FreeDiscardedGpuObjects();
-    // Call ShouldDrawWorld() in every frame, because it resets what MarkScreenCovered() has set. `newWorld`:
-    // false if no camera draws to the screen in this frame. The window then shows the last WorldTexture().
-    const bool worldToo = ShouldDrawWorld() && screenToo;
-    const bool newWorld = worldToo && std::ranges::any_of(DrawWorld::Get().cameras, [](const Camera* camera) {
-                              return DrawsScreen(*camera);
-                          });
+    const bool isWorldDue = DecideToDrawWorld();
+    const bool drawsWorldToScreen = screenToo && isWorldDue;
+    // If no camera draws to the screen in this frame, the window shows the last WorldTexture() again.
+    const bool hasNewWorld =
+        drawsWorldToScreen && std::ranges::any_of(DrawWorld::Get().cameras,
+                                                  [](const Camera* camera) { return DrawsScreen(*camera); });
     ApplyPipelineSettings();
     DrawWorld::Get().UpdateRenderers();
-    DrawCameras(worldToo, shows);
+    DrawCameras(drawsWorldToScreen, toWindow);
+
     // Send the previous frame to the window first, because its textures are overwritten from here on.
     Context()->FinishShowing();
-    if (!shows || newWorld) {
+    // Replace the previous frame's world. TakeKeptPicture() returns null if the cameras have drawn the world
+    // to the screen's texture, as they always do if the frame doesn't go to the window.
+    if (!toWindow || hasNewWorld) {
         RenderTexture::ReleaseTemporary(WorldTexture());
         WorldTexture() = CameraFrame::TakeKeptPicture();
     }
+
     if (screenToo) {
-        if (WorldTexture()) ClearTarget(*Screen(), true, false, {0, 0, 0, 0});
+        // If the world has a texture of its own, the screen's texture gets only the UI, on a transparent
+        // background.
+        if (WorldTexture()) ClearTarget(*Screen(), /*colour=*/true, /*depth=*/false, Colour::Clear());
         DrawOverlay();
-        if (shows) ShowScreen();
+        if (toWindow) ShowScreen();
     }
     RunEvents();
     FreeIdleTextures();
 }
 
-/// Returns true if this frame shouldn't be drawn. Application::BoostFrameRate() removes the pauses between
-/// frames, to speed up work such as loading. Drawing all these frames would slow the work down again. So no
-/// more frames per second are drawn than usual, and none before the previous one has reached the window.
-bool ShouldSkipFrame() {
+/// Decides whether this frame is drawn, and returns true if not. Call this once a frame.
+/// Application::BoostFrameRate() removes the pauses between frames, to speed up work such as loading. Drawing
+/// all these frames would slow the work down again. So no more frames per second are drawn than usual, and
+/// none before the previous one has reached the window.
+bool DecideToSkipFrame() {
     const double pause = 1.0 / std::max(Settings::Get().fps, 1);
-    static double last = 0;
+    static double lastDrawn = 0;
     const double now = Application::Get().clock.RealTime();
-    if (Application::Get().IsFrameRateBoosted() &&
-        (Context()->IsFramePending() || (now >= last && now - last < pause)))
-        return true;
-    last = now;
+    // The time can be earlier than before, because each Application has its own clock.
+    const bool isTooEarly = now >= lastDrawn && now - lastDrawn < pause;
+    if (Application::Get().IsFrameRateBoosted() && (Context()->IsFramePending() || isTooEarly)) return true;
+
+    lastDrawn = now;
     return false;
 }
 
 void DrawNextFrame() {
     if (!g_running) return;
     VisibilityListener::UpdateVisibility();
-    const bool seen = Context()->IsWindowVisible();
-    if (seen && !g_everyFrame && ShouldSkipFrame()) {
-        g_covered = false;
+    const bool isWindowVisible = Context()->IsWindowVisible();
+    if (isWindowVisible && !g_drawsEveryFrame && DecideToSkipFrame()) {
+        // MarkScreenCovered() applies only to the frame in which it's called.
+        g_isScreenCovered = false;
         return;
     }
-    DrawFrame(seen || g_everyFrame, seen);
+
+    const bool screenToo = isWindowVisible || g_drawsEveryFrame;
+    DrawFrame(screenToo, /*toWindow=*/isWindowVisible);
     // Drivers may hold back commands until a frame is shown. Nothing is shown here, so flush them.
-    if (!seen) gl.Flush();
+    if (!isWindowVisible) gl.Flush();
+}
+
+std::unique_ptr<GpuContext> OpenContext() {
+    const Settings& settings = Settings::Get();
+    if (settings.headless) return GpuContext::WithoutDisplay();
+    return GpuContext::WithWindow(settings.width, settings.height, "Ostrel",
+                                  folders::Content() + "/ui/Icon.png");
 }
 
 }  // namespace
@@ -250,15 +308,12 @@ void RegisterRenderTypes() {
 
 void Start(Application& application) {
     RegisterRenderTypes();
-    const Settings& settings = Settings::Get();
-    if (!Context())
-        Context() = settings.headless ? GpuContext::WithoutDisplay()
-                                      : GpuContext::WithWindow(settings.width, settings.height, "Ostrel",
-                                                               folders::Content() + "/ui/Icon.png");
+    if (!Context()) Context() = OpenContext();
     gpuState.Invalidate();
     // Set what shaders read for meshes without colours or normals.
     gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Colour), 1, 1, 1, 1);
     gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Normal), 0, 1, 0, 0);
+
     g_running = true;
     ResizeScreenTexture();
     // Resize the screen's texture before the UI layout, which depends on its size.
@@ -273,7 +328,7 @@ void Stop() {
     DrawWorld::Get().StopTracking();
     Context()->FinishShowing();
     g_running = false;
-    g_everyFrame = false;
+    g_drawsEveryFrame = false;
     ScreenTexture() = nullptr;
 }
 
@@ -281,9 +336,9 @@ bool Running() { return g_running; }
 
 void SetOverlay(std::function<void()> draw) { g_overlay = std::move(draw); }
 
-void DrawEveryFrame(bool every) { g_everyFrame = every; }
+void DrawEveryFrame(bool every) { g_drawsEveryFrame = every; }
 
-void MarkScreenCovered() { g_covered = true; }
+void MarkScreenCovered() { g_isScreenCovered = true; }
 
 Asset<Texture> TakeScreenshot() {
     if (!g_running) {
@@ -291,16 +346,19 @@ Asset<Texture> TakeScreenshot() {
         return Asset<Texture>::Make(static_cast<int>(size.x), static_cast<int>(size.y));
     }
     // Draw a frame first if the screen's texture is out of date, or if it contains only the UI.
-    if (WorldTexture() || (!Context()->IsWindowVisible() && !g_everyFrame)) DrawFrame(true, false);
+    if (WorldTexture() || (!Context()->IsWindowVisible() && !g_drawsEveryFrame))
+        DrawFrame(/*screenToo=*/true, /*toWindow=*/false);
     return RenderTexture::Read(Screen());
 }
 
 void SaveScreenshot(const std::string& path) {
     const Asset<Texture> picture = TakeScreenshot();
+
     // Make all pixels opaque. Blending leaves some transparent, which shows in a file, but not in a window.
     std::vector<std::byte> pixels(picture->Bytes().begin(), picture->Bytes().end());
     for (size_t alpha = 3; alpha < pixels.size(); alpha += 4) pixels[alpha] = std::byte{255};
     picture->SetBytes(pixels);
+
     const std::string png = picture->EncodePng();
     std::ofstream file(path, std::ios::binary);
     if (!file.write(png.data(), static_cast<std::streamsize>(png.size())).flush())

@@ -47,13 +47,14 @@ struct Bounds {
     /// Returns the smallest box that contains this box and `other`.
     Bounds Joined(const Bounds& other) const;
     /// Transforms the box, and returns the smallest axis-aligned box that contains the result.
-    Bounds Transformed(const Matrix& place) const {
-        const float* m = place.m;
-        const auto reach = [&](int row) {
-            return std::abs(m[row]) * extents.x + std::abs(m[4 + row]) * extents.y +
-                   std::abs(m[8 + row]) * extents.z;
+    Bounds Transformed(const Matrix& matrix) const {
+        // Returns half the size of the result along one axis (0 to 2).
+        const float* m = matrix.m;
+        const auto extent = [&](int axis) {
+            return std::abs(m[axis]) * extents.x + std::abs(m[4 + axis]) * extents.y +
+                   std::abs(m[8 + axis]) * extents.z;
         };
-        return {place.TransformPoint(centre), {reach(0), reach(1), reach(2)}};
+        return {matrix.TransformPoint(centre), {extent(0), extent(1), extent(2)}};
     }
 };
 

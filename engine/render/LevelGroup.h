@@ -33,7 +33,9 @@ public:
 private:
     /// Bounds of all levels together, in the object's local space.
     Bounds m_bounds;
-    size_t m_shown = SIZE_MAX;
+    /// Index of the level that is shown. `levels.size()` if the object is too small for all of them, and
+    /// SIZE_MAX if no level has been chosen yet.
+    size_t m_shownLevel = SIZE_MAX;
 };
 BOOST_DESCRIBE_STRUCT(LevelGroup::Level, (), (height, renderers))
 

@@ -8,31 +8,50 @@ namespace engine {
 
 void LineRenderer::OnAfterFrame() {
     if (!m_band) m_band = Asset<engine::Mesh>::Make("Line");
+    // At first, the component shows no mesh, or the original's if it's a copy.
     if (mesh != m_band) SetMesh(m_band);
+
+    // Without a main camera, turn the band upwards.
     const auto camera = Camera::Main();
-    UpdateMesh(camera ? camera->Transform().Position() : Transform().Position() + Vector3::Up());
+    const Vector3 eye = camera ? camera->Transform().Position() : Transform().Position() + Vector3::Up();
+    UpdateMesh(eye);
 }
 
 void LineRenderer::OnDestroyed() { m_band.Destroy(); }
 
+/// Fills the mesh with a band along the points, whose flat side faces `eye`.
 void LineRenderer::UpdateMesh(Vector3 eye) {
+    m_vertices.clear();
+    m_coordinates.clear();
+    m_colours.clear();
+    m_triangles.clear();
+
+    // A single point makes no line.
     const size_t count = m_points.size() < 2 ? 0 : m_points.size();
-    m_vertices.clear(), m_coordinates.clear(), m_colours.clear(), m_triangles.clear();
-    const Matrix intoObject = Transform().WorldMatrix().Inverse();
+    const Matrix worldToObject = Transform().WorldMatrix().Inverse();
     for (size_t i = 0; i < count; ++i) {
-        const float share = static_cast<float>(i) / static_cast<float>(count - 1);
-        const Vector3 along = m_points[std::min(i + 1, count - 1)] - m_points[i == 0 ? 0 : i - 1];
-        const Vector3 side =
-            Cross(eye - m_points[i], along).Normalised() * (Lerp(startWidth, endWidth, share) / 2);
+        // From 0 at the first point to 1 at the last.
+        const float progress = static_cast<float>(i) / static_cast<float>(count - 1);
+        const Vector3& previous = m_points[i == 0 ? 0 : i - 1];
+        const Vector3& next = m_points[std::min(i + 1, count - 1)];
+        const Vector3 along = next - previous;
+        const float halfWidth = Lerp(startWidth, endWidth, progress) / 2;
+        const Vector3 toEdge = Cross(eye - m_points[i], along).Normalised() * halfWidth;
+
+        // Each point has two vertices, one on each edge of the band.
         for (const float edge : {-1.0f, 1.0f}) {
-            m_vertices.push_back(intoObject.TransformPoint(m_points[i] + side * edge));
-            m_coordinates.push_back({share, edge / 2 + 0.5f});
-            m_colours.push_back(Lerp(startColour, endColour, share));
+            m_vertices.push_back(worldToObject.TransformPoint(m_points[i] + toEdge * edge));
+            m_coordinates.push_back({progress, edge / 2 + 0.5f});
+            m_colours.push_back(Lerp(startColour, endColour, progress));
         }
-        if (i + 1 == count) continue;
-        const auto at = static_cast<uint32_t>(2 * i);
-        m_triangles.insert(m_triangles.end(), {at, at + 2, at + 1, at + 1, at + 2, at + 3});
+
+        // Two triangles connect them to the vertices of the next point.
+        const bool isLast = i + 1 == count;
+        if (isLast) continue;
+        const auto first = static_cast<uint32_t>(2 * i);
+        m_triangles.insert(m_triangles.end(), {first, first + 2, first + 1, first + 1, first + 2, first + 3});
     }
+
     m_band->Clear();
     m_band->SetVertices(m_vertices);
     m_band->SetUv(m_coordinates);

@@ -9,22 +9,25 @@ namespace engine {
 
 namespace {
 
+/// Returns the name of the vector that holds a texture's scale (x, y) and offset (z, w).
 PropertyName ScaleOffsetName(PropertyName texture) { return texture.Text() + "_ST"; }
 
+/// Sets a value of the material from JSON: an object names a texture, an array is a vector or colour.
 void ReadMaterialValue(Material& material, const std::string& name, const JsonData& value,
-                       const std::function<Asset<Texture>(const std::string&)>& texture) {
+                       const std::function<Asset<Texture>(const std::string&)>& findTexture) {
     if (value.IsObject()) {
         const std::string& key = value.At("asset").AsText();
-        if (Asset<Texture> found = texture ? texture(key) : nullptr)
-            material.SetTexture(name, std::move(found));
+        Asset<Texture> texture = findTexture ? findTexture(key) : nullptr;
+        if (texture)
+            material.SetTexture(name, std::move(texture));
         else
             LogWarning("Material {0}: there is no texture {1}", material.name, key);
     } else if (value.IsArray()) {
-        Vector4 numbers;
-        float* parts[] = {&numbers.x, &numbers.y, &numbers.z, &numbers.w};
+        Vector4 vector;
+        float* numbers[] = {&vector.x, &vector.y, &vector.z, &vector.w};
         if (value.Count() > 4) throw JsonError(name + " has more than four numbers");
-        for (size_t i = 0; i < value.Count(); ++i) *parts[i] = static_cast<float>(value.At(i).AsDouble());
-        material.SetVector(name, numbers);
+        for (size_t i = 0; i < value.Count(); ++i) *numbers[i] = static_cast<float>(value.At(i).AsDouble());
+        material.SetVector(name, vector);
     } else if (value.GetKind() == JsonData::Kind::Int) {
         material.SetInteger(name, value.AsInt());
     } else {
@@ -67,20 +70,24 @@ void Material::SetShader(Asset<engine::Shader> shader) {
     DrawWorld::Get().OnShaderChanged(*this);
 }
 
-const ShaderValues& Material::Holder(PropertyName name) const {
-    return !Has(name) && m_shader ? m_shader->Defaults() : *this;
+/// Returns the list that contains the value: the material's own, or the shader's defaults if the material
+/// doesn't set it.
+const ShaderValues& Material::ValuesWith(PropertyName name) const {
+    const bool usesDefault = !Has(name) && m_shader;
+    if (usesDefault) return m_shader->Defaults();
+    return *this;
 }
 
-bool Material::HasProperty(PropertyName name) const { return Holder(name).Has(name); }
+bool Material::HasProperty(PropertyName name) const { return ValuesWith(name).Has(name); }
 
 PropertyName Material::MainTextureName() const {
     return m_shader ? m_shader->MainTextureName() : PropertyName("_MainTex");
 }
 
 Vector2 Material::TextureScale(PropertyName texture) const {
-    const PropertyName place = ScaleOffsetName(texture);
-    if (!Has(place)) return {1, 1};
-    const Vector4 value = GetVector(place);
+    const PropertyName scaleOffset = ScaleOffsetName(texture);
+    if (!Has(scaleOffset)) return {1, 1};
+    const Vector4 value = GetVector(scaleOffset);
     return {value.x, value.y};
 }
 Vector2 Material::TextureOffset(PropertyName texture) const {
@@ -108,7 +115,9 @@ void Material::SetTag(const std::string& tag, const std::string& value) {
 }
 
 int Material::RenderQueue() const {
-    return m_queue >= 0 ? m_queue : m_shader ? m_shader->RenderQueue() : 2000;
+    constexpr int DefaultQueue = 2000;
+    if (m_queue >= 0) return m_queue;
+    return m_shader ? m_shader->RenderQueue() : DefaultQueue;
 }
 
 }  // namespace engine

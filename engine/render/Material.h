@@ -45,10 +45,10 @@ public:
     void SetShader(Asset<engine::Shader> shader);
 
     /// The next four functions return the material's value, or the shader's default if the material has none.
-    float FloatOrDefault(PropertyName name) const { return Holder(name).GetFloat(name); }
-    int32_t IntegerOrDefault(PropertyName name) const { return Holder(name).GetInteger(name); }
-    Colour ColourOrDefault(PropertyName name) const { return Holder(name).GetColour(name); }
-    Vector4 VectorOrDefault(PropertyName name) const { return Holder(name).GetVector(name); }
+    float FloatOrDefault(PropertyName name) const { return ValuesWith(name).GetFloat(name); }
+    int32_t IntegerOrDefault(PropertyName name) const { return ValuesWith(name).GetInteger(name); }
+    Colour ColourOrDefault(PropertyName name) const { return ValuesWith(name).GetColour(name); }
+    Vector4 VectorOrDefault(PropertyName name) const { return ValuesWith(name).GetVector(name); }
     /// Returns true if the shader declares the value, or if the material has been given one.
     bool HasProperty(PropertyName name) const;
 
@@ -90,11 +90,12 @@ private:
         ~Memory();
         std::shared_ptr<PreparedMaterial> prepared;
     };
-    const ShaderValues& Holder(PropertyName name) const;
+    const ShaderValues& ValuesWith(PropertyName name) const;
 
     Asset<engine::Shader> m_shader;
     std::set<PropertyName> m_keywords;
     std::map<std::string, std::string, std::less<>> m_tags;
+    /// The queue from SetRenderQueue(); -1 to use the shader's.
     int m_queue = -1;
     uint32_t m_keywordVersion = 1;
     mutable Memory m_memory;

@@ -17,7 +17,7 @@ namespace {
 using Attribute = VertexAttribute;
 
 uint32_t SizeOf(const VertexElement& element) {
-    constexpr uint32_t Sizes[] = {4, 2, 1, 2};
+    constexpr uint32_t Sizes[] = {4, 2, 1, 2};  // in the order of VertexFormat
     return Sizes[static_cast<size_t>(element.format)] * static_cast<uint32_t>(element.components);
 }
 
@@ -36,26 +36,41 @@ const Mesh::PlacedElement* Mesh::FindElement(Attribute attribute) const {
 
 // --- Vertex lists: each has a stream of its own
 
+/// Adds a stream that contains only these elements, one after the other. Replaces the first element if the
+/// mesh already has it.
+void Mesh::AddStream(std::initializer_list<VertexElement> elements, uint32_t stride) {
+    const Attribute first = elements.begin()->attribute;
+    std::erase_if(m_elements, [&](const PlacedElement& p) { return p.element.attribute == first; });
+    uint32_t offset = 0;
+    for (VertexElement element : elements) {
+        element.stream = static_cast<int>(m_streams.size());
+        m_elements.push_back({element, offset});
+        offset += SizeOf(element);
+    }
+    m_streams.emplace_back().stride = stride;
+    ++m_layoutVersion;
+}
+
+/// Sets a vertex list. `elements`: what each T consists of. The first element identifies the list.
 template <typename T>
 void Mesh::SetVertexList(std::span<const T> values, std::initializer_list<VertexElement> elements) {
+    // The positions decide how many vertices there are.
     const Attribute first = elements.begin()->attribute;
-    if (first != Attribute::Position && !values.empty() && values.size() != m_vertexCount)
+    const bool fits = first == Attribute::Position || values.empty() || values.size() == m_vertexCount;
+    if (!fits)
         throw InvalidArgumentError(Format("Mesh {0}: got values for {1} vertices, but it has {2}", name,
                                           values.size(), m_vertexCount));
+
+    // A custom layout may store the attribute in another format, or together with others.
     const PlacedElement* placed = FindElement(first);
-    if (!placed || m_streams[static_cast<size_t>(placed->element.stream)].stride != sizeof(T)) {
+    const bool hasStream =
+        placed && m_streams[static_cast<size_t>(placed->element.stream)].stride == sizeof(T);
+    if (!hasStream) {
         if (values.empty()) return;
-        std::erase_if(m_elements, [&](const PlacedElement& p) { return p.element.attribute == first; });
-        uint32_t offset = 0;
-        for (VertexElement element : elements) {
-            element.stream = static_cast<int>(m_streams.size());
-            m_elements.push_back({element, offset});
-            offset += SizeOf(element);
-        }
-        m_streams.emplace_back().stride = sizeof(T);
-        ++m_layoutVersion;
+        AddStream(elements, sizeof(T));
         placed = FindElement(first);
     }
+
     Stream& stream = m_streams[static_cast<size_t>(placed->element.stream)];
     const std::span<const std::byte> bytes = std::as_bytes(values);
     // Adding or removing a list changes the vertex layout on the graphics card.
@@ -69,7 +84,9 @@ std::span<const T> Mesh::VertexList(Attribute attribute) const {
     const PlacedElement* placed = FindElement(attribute);
     if (!placed) return {};
     const Stream& stream = m_streams[static_cast<size_t>(placed->element.stream)];
-    if (stream.stride != sizeof(T) || placed->offset != 0) return {};
+    // A custom layout may store the attribute in another format, or together with others.
+    const bool isPlainList = stream.stride == sizeof(T) && placed->offset == 0;
+    if (!isPlainList) return {};
     return {reinterpret_cast<const T*>(stream.bytes.data()), stream.bytes.size() / sizeof(T)};
 }
 
@@ -130,6 +147,7 @@ void Mesh::SetStream(int stream, std::span<const std::byte> bytes) {
     if (bytes.size() != target.stride * m_vertexCount)
         throw InvalidArgumentError(Format("Mesh {0}: stream {1} needs {2} bytes, but got {3}", name, stream,
                                           target.stride * m_vertexCount, bytes.size()));
+    // The first content of a stream changes the vertex layout on the graphics card.
     if (target.bytes.empty()) ++m_layoutVersion;
     target.bytes.assign(bytes.begin(), bytes.end());
     target.version = ++m_version;
@@ -144,10 +162,12 @@ void Mesh::SetIndices(std::span<const uint32_t> indices, Topology topology, size
     if (!indices.empty() && highest >= m_vertexCount)
         throw InvalidArgumentError(Format("Mesh {0}: the index {1} is out of range, there are {2} vertices",
                                           name, highest, m_vertexCount));
+
     target.indices.assign(indices.begin(), indices.end());
     target.highest = highest;
-    target.coarser.clear();
     target.topology = topology;
+    // The levels of detail were made from the old triangles.
+    target.coarser.clear();
     ++m_indexVersion;
     ++m_version;
     RecalculateBounds();
@@ -187,16 +207,18 @@ void Mesh::SetBounds(const Bounds& bounds) {
 
 // --- Bounds, normals, tangents and levels of detail
 
+/// Returns a vertex's position, whatever the vertex layout is. Works for both float formats; others give
+/// zero.
 Vector3 Mesh::PositionAt(const PlacedElement& placed, size_t vertex) const {
     const Stream& stream = m_streams[static_cast<size_t>(placed.element.stream)];
-    const std::byte* at = stream.bytes.data() + vertex * stream.stride + placed.offset;
-    float numbers[4] = {};
+    const std::byte* source = stream.bytes.data() + vertex * stream.stride + placed.offset;
     const auto count = static_cast<size_t>(placed.element.components);
+    float numbers[4] = {};
     if (placed.element.format == VertexFormat::Float32) {
-        std::memcpy(numbers, at, count * sizeof(float));
+        std::memcpy(numbers, source, count * sizeof(float));
     } else if (placed.element.format == VertexFormat::Float16) {
         uint16_t halves[4] = {};
-        std::memcpy(halves, at, count * sizeof(uint16_t));
+        std::memcpy(halves, source, count * sizeof(uint16_t));
         for (size_t i = 0; i < count; ++i) numbers[i] = FromHalf(halves[i]);
     }
     return {numbers[0], numbers[1], numbers[2]};
@@ -204,9 +226,13 @@ Vector3 Mesh::PositionAt(const PlacedElement& placed, size_t vertex) const {
 
 void Mesh::RecalculateBounds() {
     const PlacedElement* positions = FindElement(Attribute::Position);
-    if (!positions || m_vertexCount == 0 ||
-        m_streams[static_cast<size_t>(positions->element.stream)].bytes.empty())
-        return SetBounds({});
+    const bool hasPositions = positions && m_vertexCount > 0 &&
+                              !m_streams[static_cast<size_t>(positions->element.stream)].bytes.empty();
+    if (!hasPositions) {
+        SetBounds({});
+        return;
+    }
+
     Vector3 low = PositionAt(*positions, 0), high = low;
     for (size_t i = 1; i < m_vertexCount; ++i) {
         const Vector3 p = PositionAt(*positions, i);
@@ -217,19 +243,22 @@ void Mesh::RecalculateBounds() {
 }
 
 void Mesh::RecalculateNormals() {
+    // A vertex's normal is the mean of its triangles' normals, weighted by their areas.
     const std::span<const Vector3> vertices = Vertices();
     std::vector<Vector3> normals(vertices.size());
     for (const SubMesh& subMesh : m_subMeshes) {
-        if (subMesh.topology != Topology::Triangles || subMesh.highest >= vertices.size()) continue;
+        if (!subMesh.HasTrianglesOf(vertices.size())) continue;
         for (size_t i = 0; i + 2 < subMesh.indices.size(); i += 3) {
             const uint32_t* corner = subMesh.indices.data() + i;
             const Vector3 a = vertices[corner[0]], b = vertices[corner[1]], c = vertices[corner[2]];
-            const Vector3 normal = Cross(b - a, c - a);  // weighted by the triangle's area
-            for (int k = 0; k < 3; ++k) normals[corner[k]] += normal;
+            const Vector3 areaNormal = Cross(b - a, c - a);  // its length is twice the triangle's area
+            for (int k = 0; k < 3; ++k) normals[corner[k]] += areaNormal;
         }
     }
+
     for (Vector3& normal : normals) {
         const float length = normal.Length();
+        // Vertices without a triangle get some valid normal.
         normal = length > 0 ? normal / length : Vector3::Up();
     }
     SetNormals(normals);
@@ -239,36 +268,46 @@ void Mesh::RecalculateTangents() {
     const std::span<const Vector3> vertices = Vertices(), normals = Normals();
     const std::span<const Vector2> uv = Uv();
     if (normals.size() != vertices.size() || uv.size() != vertices.size()) return;
-    std::vector<Vector3> along(vertices.size()), across(vertices.size());
+
+    // For each vertex, the directions in which u and v increase: the sums of those of its triangles.
+    std::vector<Vector3> uDirections(vertices.size()), vDirections(vertices.size());
     for (const SubMesh& subMesh : m_subMeshes) {
-        if (subMesh.topology != Topology::Triangles || subMesh.highest >= vertices.size()) continue;
+        if (!subMesh.HasTrianglesOf(vertices.size())) continue;
         for (size_t i = 0; i + 2 < subMesh.indices.size(); i += 3) {
+            // Two edges of the triangle, in space (p, q) and in the texture (s, t).
             const uint32_t* corner = subMesh.indices.data() + i;
             const Vector3 p = vertices[corner[1]] - vertices[corner[0]],
                           q = vertices[corner[2]] - vertices[corner[0]];
             const Vector2 s = uv[corner[1]] - uv[corner[0]], t = uv[corner[2]] - uv[corner[0]];
+            // A triangle without area in the texture has no such directions.
             const float area = s.x * t.y - t.x * s.y;
             if (std::abs(area) < 1e-12f) continue;
             for (int k = 0; k < 3; ++k) {
-                along[corner[k]] += (p * t.y - q * s.y) / area;
-                across[corner[k]] += (q * s.x - p * t.x) / area;
+                uDirections[corner[k]] += (p * t.y - q * s.y) / area;
+                vDirections[corner[k]] += (q * s.x - p * t.x) / area;
             }
         }
     }
+
     std::vector<Vector4> tangents(vertices.size());
     for (size_t i = 0; i < tangents.size(); ++i) {
-        Vector3 tangent = ProjectOnPlane(along[i], normals[i]).Normalised();
+        // Make the tangent perpendicular to the normal. Vertices without a direction get any such tangent.
+        Vector3 tangent = ProjectOnPlane(uDirections[i], normals[i]).Normalised();
         if (tangent == Vector3::Zero()) tangent = ProjectOnPlane(Vector3::Right(), normals[i]).Normalised();
-        const float side = Dot(Cross(normals[i], tangent), across[i]) < 0 ? -1.0f : 1.0f;
-        tangents[i] = {tangent.x, tangent.y, tangent.z, side};
+        // In mirrored parts of the texture, v increases in the opposite direction.
+        const bool isMirrored = Dot(Cross(normals[i], tangent), vDirections[i]) < 0;
+        tangents[i] = {tangent.x, tangent.y, tangent.z, isMirrored ? -1.0f : 1.0f};
     }
     SetTangents(tangents);
 }
 
 std::vector<CoarseLevel> MakeCoarseLevels(const Mesh& mesh, size_t subMesh) {
     if (mesh.TopologyOf(subMesh) != Topology::Triangles) return {};
-    return MakeCoarseLevels(
-        {mesh.Vertices(), mesh.Normals(), mesh.Colours(), mesh.Uv(), mesh.Indices(subMesh)});
+    return MakeCoarseLevels({.vertices = mesh.Vertices(),
+                             .normals = mesh.Normals(),
+                             .colours = mesh.Colours(),
+                             .coordinates = mesh.Uv(),
+                             .indices = mesh.Indices(subMesh)});
 }
 
 void Mesh::MakeCoarserLevels() {
@@ -290,15 +329,18 @@ void Mesh::SetCoarserLevels(std::vector<CoarseLevel> levels, size_t subMesh) {
 
 void Mesh::AddBlendShape(std::string shape, std::span<const Vector3> moves,
                          std::span<const Vector3> normalMoves) {
-    if (moves.size() != m_vertexCount || (!normalMoves.empty() && normalMoves.size() != m_vertexCount))
+    const bool fits =
+        moves.size() == m_vertexCount && (normalMoves.empty() || normalMoves.size() == m_vertexCount);
+    if (!fits)
         throw InvalidArgumentError(
             Format("Mesh {0}: the blend shape {1} has a different number of vertices", name, shape));
+
     Shape& added = m_shapes.emplace_back();
     added.name = std::move(shape);
     for (uint32_t i = 0; i < moves.size(); ++i) {
         const Vector3 normalMove = normalMoves.empty() ? Vector3::Zero() : normalMoves[i];
-        if (moves[i].SquaredLength() + normalMove.SquaredLength() > 0)
-            added.moves.push_back({i, moves[i], normalMove});
+        const bool isMoved = moves[i].SquaredLength() + normalMove.SquaredLength() > 0;
+        if (isMoved) added.moves.push_back({i, moves[i], normalMove});
     }
 }
 

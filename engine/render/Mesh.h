@@ -149,14 +149,22 @@ private:
     struct SubMesh {
         std::vector<uint32_t> indices;
         Topology topology = Topology::Triangles;
+        /// The highest of the indices.
         uint32_t highest = 0;
         std::vector<CoarseLevel> coarser;
+
+        /// Returns true if the indices form triangles, and a mesh with `vertexCount` vertices has all of
+        /// their corners. It doesn't if the vertices were replaced by fewer ones.
+        bool HasTrianglesOf(size_t vertexCount) const {
+            return topology == Topology::Triangles && highest < vertexCount;
+        }
     };
     struct Shape {
         std::string name;
         std::vector<ShapeMove> moves;
     };
 
+    void AddStream(std::initializer_list<VertexElement> elements, uint32_t stride);
     template <typename T>
     void SetVertexList(std::span<const T> values, std::initializer_list<VertexElement> elements);
     template <typename T>

@@ -30,15 +30,20 @@ bool Fits(uint32_t width, uint32_t height, uint32_t longestSide) {
 }
 
 struct PngErrors {
+    /// Where StopPng() continues; set by ReadPng().
     jmp_buf back;
     std::string reason;
 };
 
+/// Called by libpng after an error. Must not return.
 void StopPng(png_structp png, png_const_charp reason) {
     auto* errors = static_cast<PngErrors*>(png_get_error_ptr(png));
     errors->reason = reason;
     std::longjmp(errors->back, 1);
 }
+
+/// Called by libpng for damage that it can ignore.
+void IgnorePngWarning(png_structp, png_const_charp) {}
 
 /// Called by libpng before the first row. Requests RGBA with 8 bits per channel for all kinds of files.
 void StartPngRows(png_structp png, png_infop info) {
@@ -64,13 +69,19 @@ void StorePngRow(png_structp png, png_bytep row, png_uint_32 number, int) {
 bool ReadPng(std::string_view bytes, png_structp png, png_infop info, PngErrors& errors,
              DecodedPicture& picture) {
     if (setjmp(errors.back)) return false;
+
     // Skip compressed texts and colour profiles. They aren't needed, and a few bytes can expand to megabytes.
+    constexpr int SkippedChunks = 3;
     png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER,
-                                reinterpret_cast<png_const_bytep>("zTXt\0iTXt\0iCCP"), 3);
+                                reinterpret_cast<png_const_bytep>("zTXt\0iTXt\0iCCP"), SkippedChunks);
+
     // Use libpng's progressive functions, because they stop after the last row. The others decompress all
     // data that follows, which can be gigabytes.
     png_set_progressive_read_fn(png, &picture, &StartPngRows, &StorePngRow, nullptr);
     png_process_data(png, info, reinterpret_cast<png_bytep>(const_cast<char*>(bytes.data())), bytes.size());
+
+    // A truncated file causes no error, but lacks rows. An interlaced file has all of them after its last
+    // pass.
     return png_get_current_row_number(png) == static_cast<png_uint_32>(picture.height) ||
            png_get_current_pass_number(png) == PNG_INTERLACE_ADAM7_PASSES;
 }
@@ -83,23 +94,29 @@ void DecodePng(std::string_view bytes, uint32_t longestSide, DecodedPicture& pic
     const uint32_t width = png_get_uint_32(header + Width), height = png_get_uint_32(header + Height);
     if (!Fits(width, height, longestSide))
         ThrowError(Format("{0} x {1} pixels aren't supported", width, height));
+
     picture.width = static_cast<int>(width);
     picture.height = static_cast<int>(height);
     picture.pixels.resize(size_t{width} * height * 4);
-    PngErrors errors{{}, "it is truncated"};
-    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, &errors, &StopPng, [](auto...) {});
+
+    // The reason if ReadPng() misses rows. After other errors, StopPng() replaces it.
+    PngErrors errors{.back = {}, .reason = "it is truncated"};
+    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, &errors, &StopPng, &IgnorePngWarning);
     png_infop info = png_create_info_struct(png);
-    const bool read = ReadPng(bytes, png, info, errors, picture);
+    const bool isComplete = ReadPng(bytes, png, info, errors, picture);
     png_destroy_read_struct(&png, &info, nullptr);
-    if (!read) ThrowError(errors.reason);
+    if (!isComplete) ThrowError(errors.reason);
 }
 
 struct JpegErrors {
+    /// Must be the first member: libjpeg passes on a pointer to it, which is converted to JpegErrors.
     jpeg_error_mgr manager;
+    /// Where decoding continues after an error; set by ReadJpeg().
     jmp_buf back;
     char reason[JMSG_LENGTH_MAX];
 };
 
+/// Called by libjpeg after an error. Must not return.
 void StopJpeg(j_common_ptr info) {
     auto* errors = reinterpret_cast<JpegErrors*>(info->err);
     info->err->format_message(info, errors->reason);
@@ -109,8 +126,9 @@ void StopJpeg(j_common_ptr info) {
 /// Stops decoding if data is missing or damaged. libjpeg only warns about this, and fills the gap with grey.
 void StopOnDamage(j_common_ptr info, int level) {
     const int code = info->err->msg_code;
-    if (level < 0 && (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE))
-        StopJpeg(info);
+    const bool isWarning = level < 0;
+    const bool isDamage = code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE;
+    if (isWarning && isDamage) StopJpeg(info);
 }
 
 /// Stops decoding after too many scans. Each scan goes over the whole picture, however few bytes it has.
@@ -123,28 +141,53 @@ void LimitScans(j_common_ptr info) {
     std::longjmp(errors->back, 1);
 }
 
+/// Reads a number of `size` bytes from Exif data. Returns 0 if the data ends before.
+uint32_t ReadExifNumber(std::string_view tags, size_t position, size_t size) {
+    if (position + size > tags.size()) return 0;
+    const bool isLittleEndian = tags.starts_with("II");
+    uint32_t value = 0;
+    for (size_t i = 0; i < size; ++i) {
+        const size_t next = isLittleEndian ? position + size - 1 - i : position + i;
+        value = value << 8 | static_cast<uint8_t>(tags[next]);
+    }
+    return value;
+}
+
+/// Converts Exif's number for an orientation. 1: upright, 3: upside down, 6 and 8: turned to one side. 2, 4,
+/// 5 and 7 are mirrored.
+PictureOrientation FromExifOrientation(uint32_t number) {
+    if (number < 1 || number > 8) return {};
+    return {.swapped = number > 4,
+            .mirrored = number == 2 || number == 3 || number == 6 || number == 7,
+            .flipped = number == 3 || number == 4 || number == 7 || number == 8};
+}
+
 /// Reads the orientation that a camera has stored with a photo, and returns how to turn the photo upright.
 PictureOrientation ReadExif(std::string_view exif) {
     constexpr std::string_view Head("Exif\0\0", 6);
     if (!exif.starts_with(Head)) return {};
     const std::string_view tags = exif.substr(Head.size());
-    const bool littleEnd = tags.starts_with("II");
-    const auto number = [&](size_t at, size_t size) {
-        uint32_t value = 0;
-        for (size_t i = 0; i < size && at + size <= tags.size(); ++i)
-            value = value << 8 | static_cast<uint8_t>(tags[littleEnd ? at + size - 1 - i : at + i]);
-        return value;
-    };
-    constexpr size_t Entry = 12;
-    constexpr uint32_t Orientation = 0x0112;
-    const size_t list = number(4, 4), count = number(list, 2);
-    for (size_t at = list + 2; at < list + 2 + count * Entry && at < tags.size(); at += Entry) {
-        if (number(at, 2) != Orientation) continue;
-        const uint32_t how = number(at + 8, 2);
-        if (how < 1 || how > 8) return {};
-        return {.swapped = how > 4,
-                .mirrored = how == 2 || how == 3 || how == 6 || how == 7,
-                .flipped = how == 3 || how == 4 || how == 7 || how == 8};
+
+    // The data contains the position of a list, which begins with the number of its entries. Each entry has a
+    // tag, a type, a count and a value.
+    constexpr size_t ListPosition = 4, EntrySize = 12, ValueOffset = 8;
+    constexpr uint32_t OrientationTag = 0x0112;
+    const size_t list = ReadExifNumber(tags, ListPosition, 4);
+    const size_t first = list + 2, end = first + ReadExifNumber(tags, list, 2) * EntrySize;
+    for (size_t entry = first; entry < end && entry < tags.size(); entry += EntrySize) {
+        if (ReadExifNumber(tags, entry, 2) == OrientationTag)
+            return FromExifOrientation(ReadExifNumber(tags, entry + ValueOffset, 2));
+    }
+    return {};
+}
+
+/// Returns the first orientation other than upright. Several markers can have the number of Exif data,
+/// because other metadata uses it too.
+PictureOrientation FindJpegOrientation(const jpeg_decompress_struct& info) {
+    for (jpeg_saved_marker_ptr marker = info.marker_list; marker; marker = marker->next) {
+        const PictureOrientation orientation =
+            ReadExif({reinterpret_cast<const char*>(marker->data), marker->data_length});
+        if (orientation != PictureOrientation()) return orientation;
     }
     return {};
 }
@@ -159,18 +202,43 @@ void CmykToRgba(JSAMPLE* line, JDIMENSION width, bool inverted) {
     }
 }
 
+/// Decodes the rows into `picture`.
+void ReadJpegRows(jpeg_decompress_struct& info, DecodedPicture& picture) {
+    // Files for print have the colours cyan, magenta, yellow and black.
+    const bool isCmyk = info.num_components == 4;
+    info.out_color_space = isCmyk ? JCS_CMYK : JCS_EXT_RGBA;
+    jpeg_start_decompress(&info);
+    picture.width = static_cast<int>(info.output_width);
+    picture.height = static_cast<int>(info.output_height);
+    picture.pixels.resize(size_t{info.output_width} * info.output_height * 4);
+
+    while (info.output_scanline < info.output_height) {
+        // The file begins with the top row, which is the last one in memory.
+        const size_t row = info.output_height - 1 - info.output_scanline;
+        auto* line = reinterpret_cast<JSAMPLE*>(picture.pixels.data() + row * info.output_width * 4);
+        jpeg_read_scanlines(&info, &line, 1);
+        // Programs that write Adobe's marker store inverted colours.
+        if (isCmyk) CmykToRgba(line, info.output_width, info.saw_Adobe_marker);
+    }
+    jpeg_finish_decompress(&info);
+}
+
 /// Decodes the file, or returns false after an error. Errors jump back into this function with longjmp(), so
-/// none of its variables may need a destructor.
+/// none of its variables may need a destructor. The same is true for the functions that it calls.
 bool ReadJpeg(std::string_view bytes, uint32_t longestSide, jpeg_decompress_struct& info, JpegErrors& errors,
               DecodedPicture& picture, PictureOrientation& orientation) {
     if (setjmp(errors.back)) return false;
+
     jpeg_create_decompress(&info);
+    // While decoding, libjpeg calls LimitScans(), which stops at files with too many scans.
     jpeg_progress_mgr progress{&LimitScans};
     info.progress = &progress;
     jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
-    constexpr int Exif = JPEG_APP0 + 1;
-    jpeg_save_markers(&info, Exif, 0xFFFF);
+    constexpr int ExifMarker = JPEG_APP0 + 1;
+    constexpr unsigned int LongestMarker = 0xFFFF;
+    jpeg_save_markers(&info, ExifMarker, LongestMarker);
     jpeg_read_header(&info, TRUE);
+
     // Hardly any program writes files with arithmetic coding. A hostile one of a few kilobytes would take 10
     // seconds.
     if (info.arith_code) {
@@ -181,23 +249,9 @@ bool ReadJpeg(std::string_view bytes, uint32_t longestSide, jpeg_decompress_stru
         std::strcpy(errors.reason, "it has too many pixels");
         return false;
     }
-    // Other metadata can have the same marker, so search until an orientation is found.
-    for (jpeg_saved_marker_ptr each = info.marker_list; each && orientation == PictureOrientation();
-         each = each->next)
-        orientation = ReadExif({reinterpret_cast<const char*>(each->data), each->data_length});
-    const bool printed = info.num_components == 4;
-    info.out_color_space = printed ? JCS_CMYK : JCS_EXT_RGBA;
-    jpeg_start_decompress(&info);
-    picture.width = static_cast<int>(info.output_width);
-    picture.height = static_cast<int>(info.output_height);
-    picture.pixels.resize(size_t{info.output_width} * info.output_height * 4);
-    while (info.output_scanline < info.output_height) {
-        const size_t row = info.output_height - 1 - info.output_scanline;
-        auto* line = reinterpret_cast<JSAMPLE*>(picture.pixels.data() + row * info.output_width * 4);
-        jpeg_read_scanlines(&info, &line, 1);
-        if (printed) CmykToRgba(line, info.output_width, info.saw_Adobe_marker);
-    }
-    jpeg_finish_decompress(&info);
+
+    orientation = FindJpegOrientation(info);
+    ReadJpegRows(info, picture);
     return true;
 }
 
@@ -208,10 +262,12 @@ void DecodeJpeg(std::string_view bytes, uint32_t longestSide, DecodedPicture& pi
     errors.manager.error_exit = &StopJpeg;
     errors.manager.emit_message = &StopOnDamage;
     PictureOrientation orientation;
-    const bool read = ReadJpeg(bytes, longestSide, info, errors, picture, orientation);
+    const bool isComplete = ReadJpeg(bytes, longestSide, info, errors, picture, orientation);
     jpeg_destroy_decompress(&info);
-    if (!read) ThrowError(errors.reason);
-    if (orientation == PictureOrientation()) return;
+    if (!isComplete) ThrowError(errors.reason);
+
+    const bool isUpright = orientation == PictureOrientation();
+    if (isUpright) return;
     std::vector<std::byte> upright(picture.pixels.size());
     CopyUpright(picture.pixels.data(), picture.width, picture.height, static_cast<size_t>(picture.width) * 4,
                 orientation, upright.data());
@@ -229,9 +285,13 @@ DecodedPicture DecodePicture(std::string_view bytes, int longestSide) {
 
 void DecodePicture(std::string_view bytes, DecodedPicture& picture, int longestSide) {
     const uint32_t longest = longestSide > 0 ? static_cast<uint32_t>(longestSide) : LongestSide;
-    if (bytes.starts_with("\x89PNG")) return DecodePng(bytes, longest, picture);
-    if (bytes.starts_with("\xff\xd8")) return DecodeJpeg(bytes, longest, picture);
-    ThrowError(bytes.empty() ? "it is empty" : "it is neither PNG nor JPEG");
+    // Both kinds of files begin with bytes that identify them.
+    if (bytes.starts_with("\x89PNG"))
+        DecodePng(bytes, longest, picture);
+    else if (bytes.starts_with("\xff\xd8"))
+        DecodeJpeg(bytes, longest, picture);
+    else
+        ThrowError(bytes.empty() ? "it is empty" : "it is neither PNG nor JPEG");
 }
 
 std::string EncodePngPicture(int width, int height, const std::byte* pixels) {
@@ -240,10 +300,15 @@ std::string EncodePngPicture(int width, int height, const std::byte* pixels) {
     image.width = static_cast<png_uint_32>(width);
     image.height = static_cast<png_uint_32>(height);
     image.format = PNG_FORMAT_RGBA;
+
+    // Reserve the largest possible size. libpng then sets `size` to the real one.
     png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
     std::string file(size, '\0');
-    if (!png_image_write_to_memory(&image, file.data(), &size, 0, pixels, -width * 4, nullptr))
-        throw std::runtime_error(std::string("Can't encode the image as PNG: ") + image.message);
+    // A negative stride, because the bottom row comes first in `pixels`.
+    const int stride = -width * 4;
+    const bool isEncoded = png_image_write_to_memory(&image, file.data(), &size, /*convert_to_8_bit=*/0,
+                                                     pixels, stride, /*colormap=*/nullptr);
+    if (!isEncoded) throw std::runtime_error(std::string("Can't encode the image as PNG: ") + image.message);
     file.resize(size);
     return file;
 }

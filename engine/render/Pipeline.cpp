@@ -10,11 +10,14 @@ namespace engine {
 
 namespace {
 
+/// All registered types of render features, by name.
 std::map<std::string, FeatureType>& Types() {
     static std::map<std::string, FeatureType>& types = *new std::map<std::string, FeatureType>;
     return types;
 }
 
+/// `wanted`: the settings from SetCurrent(), or null. `live`: those whose features are in use. They stay the
+/// same during a frame, even if `wanted` changes.
 struct PipelineChoice {
     Asset<PipelineSettings> wanted, live;
     const Asset<PipelineSettings> builtIn = Asset<PipelineSettings>::Make();
@@ -22,6 +25,28 @@ struct PipelineChoice {
 PipelineChoice& Pipelines() {
     static PipelineChoice& choice = *new PipelineChoice;
     return choice;
+}
+
+/// Creates a render feature from its entry in the pipeline settings. Returns null and logs a warning if its
+/// type is unknown. `settings`: the name of the settings.
+std::unique_ptr<RenderFeature> LoadFeature(const JsonData& entry, const std::string& settings) {
+    const std::string& typeName = entry.At("type").AsText();
+    const FeatureType* type = FeatureType::Find(typeName);
+    if (!type) {
+        LogWarning("Pipeline settings {0}: there is no render feature {1}", settings, typeName);
+        return nullptr;
+    }
+
+    std::unique_ptr<RenderFeature> feature = type->make();
+    feature->name = entry.GetValue("name", "");
+    feature->active = entry.GetValue("active", true);
+    if (const JsonData* fields = entry.GetValue("fields")) {
+        // Pass the address of the whole object, which can differ from that of the RenderFeature in it.
+        void* object = dynamic_cast<void*>(feature.get());
+        for (const std::string& damage : FieldReader().ReadFields(object, type->members, *fields))
+            LogWarning("Pipeline settings {0}: {1}.{2}", settings, typeName, damage);
+    }
+    return feature;
 }
 
 }  // namespace
@@ -44,24 +69,12 @@ Asset<PipelineSettings> PipelineSettings::Load(std::string_view json) {
     settings->samples = data.GetValue("samples", settings->samples);
     settings->shadowDistance = data.GetValue("shadowDistance", settings->shadowDistance);
     settings->shadowSize = data.GetValue("shadowSize", settings->shadowSize);
-    const JsonData* features = data.GetValue("features");
-    if (!features) return settings;
-    for (const JsonData& entry : features->Elements()) {
-        const std::string& type = entry.At("type").AsText();
-        const FeatureType* known = FeatureType::Find(type);
-        if (!known) {
-            LogWarning("Pipeline settings {0}: there is no render feature {1}", settings->name, type);
-            continue;
+
+    if (const JsonData* features = data.GetValue("features")) {
+        for (const JsonData& entry : features->Elements()) {
+            std::unique_ptr<RenderFeature> feature = LoadFeature(entry, settings->name);
+            if (feature) settings->features.push_back(std::move(feature));
         }
-        std::unique_ptr<RenderFeature> feature = known->make();
-        feature->name = entry.GetValue("name", "");
-        feature->active = entry.GetValue("active", true);
-        if (const JsonData* fields = entry.GetValue("fields")) {
-            void* whole = dynamic_cast<void*>(feature.get());
-            for (const std::string& damage : FieldReader().ReadFields(whole, known->members, *fields))
-                LogWarning("Pipeline settings {0}: {1}.{2}", settings->name, type, damage);
-        }
-        settings->features.push_back(std::move(feature));
     }
     return settings;
 }
@@ -81,6 +94,8 @@ const PipelineSettings& LivePipeline() { return Pipelines().live ? *Pipelines().
 void ApplyPipelineSettings() {
     const Asset<PipelineSettings>& next = PipelineSettings::Current();
     if (Pipelines().live == next) return;
+
+    // There are no previous settings at the first call.
     if (Pipelines().live) {
         for (const std::unique_ptr<RenderFeature>& feature : Pipelines().live->features)
             CatchAndLog("Render feature " + feature->name, [&] { feature->Release(); });

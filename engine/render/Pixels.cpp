@@ -7,24 +7,43 @@
 
 namespace engine {
 
+/// A half has 1 bit for the sign, 5 for the exponent, which is stored with this number added, and 10 for the
+/// fraction.
+constexpr int HalfExponentBias = 15;
+
 float FromHalf(uint16_t half) {
+    constexpr int Subnormal = 0, Special = 31;
+    const bool isNegative = (half & 0x8000) != 0;
     const int exponent = half >> 10 & 31;
     const float fraction = static_cast<float>(half & 1023) / 1024;
-    float size = exponent == 0 ? std::ldexp(fraction, -14) : std::ldexp(1 + fraction, exponent - 15);
-    if (exponent == 31) size = fraction == 0 ? INFINITY : NAN;
-    return half & 0x8000 ? -size : size;
+
+    float size = 0;
+    if (exponent == Special)
+        size = fraction == 0 ? INFINITY : NAN;
+    else if (exponent == Subnormal)
+        size = std::ldexp(fraction, 1 - HalfExponentBias);
+    else
+        size = std::ldexp(1 + fraction, exponent - HalfExponentBias);
+    return isNegative ? -size : size;
 }
 
 uint16_t ToHalf(float value) {
+    constexpr uint16_t NotANumber = 0x7e00, Infinity = 0x7c00;
+    constexpr float RoundsToInfinity = 65520, SmallestNormal = 6.1035156e-5f, SubnormalSteps = 16777216;
     const auto sign = static_cast<uint16_t>(std::signbit(value) ? 0x8000 : 0);
     const float size = std::abs(value);
-    if (std::isnan(value)) return 0x7e00;
-    if (size >= 65520) return sign | 0x7c00;
-    if (size < 6.1035156e-5f) return sign | static_cast<uint16_t>(std::nearbyint(size * 16777216.0f));
+    if (std::isnan(value)) return NotANumber;
+    if (size >= RoundsToInfinity) return sign | Infinity;
+    if (size < SmallestNormal) return sign | static_cast<uint16_t>(std::nearbyint(size * SubnormalSteps));
+
     int exponent = 0;
     const float fraction = std::frexp(size, &exponent);  // at least 0.5, less than 1
+    // `rounded` goes from 1024 to 2048. Its highest bit isn't stored: it increases the exponent by one, or by
+    // two if the fraction was rounded up to 1.
     const auto rounded = static_cast<int>(std::nearbyint(fraction * 2048));
-    return sign | static_cast<uint16_t>((exponent + 13) * 1024 + rounded);
+    // Subtract one for that bit, and one because the fraction begins at 0.5, not at 1.
+    const int storedExponent = exponent + HalfExponentBias - 2;
+    return sign | static_cast<uint16_t>(storedExponent * 1024 + rounded);
 }
 
 namespace {
@@ -45,7 +64,7 @@ uint8_t ToByte(float value) { return static_cast<uint8_t>(std::lround(Clamp01(va
 }  // namespace
 
 size_t PixelSize(TextureFormat format) {
-    constexpr size_t Sizes[] = {4, 8, 2, 4, 16, 4, 16};
+    constexpr size_t Sizes[] = {4, 8, 2, 4, 16, 4, 16};  // in the order of TextureFormat
     return Sizes[static_cast<size_t>(format)];
 }
 
@@ -88,23 +107,25 @@ void WritePixel(TextureFormat format, std::byte* pixel, Colour colour) {
 
 void CopyUpright(const std::byte* from, int width, int height, size_t stride,
                  const PictureOrientation& orientation, std::byte* to) {
-    // `orientation` counts the rows from the top, but in memory, the bottom row comes first. If rows become
-    // columns, this difference reverses both directions.
-    const bool left = orientation.mirrored != orientation.swapped,
-               down = orientation.flipped != orientation.swapped;
+    // If rows become columns, the top row has to be on the left. In memory, the bottom row comes first, so it
+    // would get there if x and y were only exchanged. Reverse both directions once more then.
+    const bool reversesColumns = orientation.mirrored != orientation.swapped;
+    const bool reversesRows = orientation.flipped != orientation.swapped;
     const int columns = orientation.swapped ? height : width, rows = orientation.swapped ? width : height;
+
     // Copy several rows at a time, since the pixels of a column are far apart in memory.
-    constexpr int Together = 16;
-    for (int first = 0; first < height; first += Together) {
-        const int last = std::min(first + Together, height);
+    constexpr int RowsTogether = 16;
+    for (int first = 0; first < height; first += RowsTogether) {
+        const int end = std::min(first + RowsTogether, height);
         for (int x = 0; x < width; ++x) {
-            for (int y = first; y < last; ++y) {
-                const int column = orientation.swapped ? y : x, row = orientation.swapped ? x : y;
-                const size_t place =
-                    static_cast<size_t>(down ? rows - 1 - row : row) * static_cast<size_t>(columns) +
-                    static_cast<size_t>(left ? columns - 1 - column : column);
-                std::memcpy(to + place * 4,
-                            from + static_cast<size_t>(y) * stride + static_cast<size_t>(x) * 4, 4);
+            for (int y = first; y < end; ++y) {
+                int column = orientation.swapped ? y : x, row = orientation.swapped ? x : y;
+                if (reversesColumns) column = columns - 1 - column;
+                if (reversesRows) row = rows - 1 - row;
+                const size_t target =
+                    static_cast<size_t>(row) * static_cast<size_t>(columns) + static_cast<size_t>(column);
+                const size_t source = static_cast<size_t>(y) * stride + static_cast<size_t>(x) * 4;
+                std::memcpy(to + target * 4, from + source, 4);
             }
         }
     }
@@ -119,61 +140,79 @@ struct PixelBlend {
     uint32_t weight;
 };
 
+/// Returns how to reduce a row or column of `length` pixels to half its length.
 std::vector<PixelBlend> HalvingBlends(int length) {
     std::vector<PixelBlend> blends;
     const int half = std::max(length / 2, 1);
     for (int i = 0; i < half; ++i) {
-        const float place =
+        // The centre of the new pixel, measured in old pixels from the centre of the first one.
+        const float centre =
             (static_cast<float>(i) + 0.5f) * static_cast<float>(length) / static_cast<float>(half) - 0.5f;
-        const auto first = static_cast<int>(place);
-        blends.push_back({static_cast<size_t>(first), static_cast<size_t>(std::min(first + 1, length - 1)),
-                          static_cast<uint32_t>((place - static_cast<float>(first)) * 256)});
+        const auto first = static_cast<int>(centre);
+        const int second = std::min(first + 1, length - 1);
+        const float share = centre - static_cast<float>(first);
+        blends.push_back({.first = static_cast<size_t>(first),
+                          .second = static_cast<size_t>(second),
+                          .weight = static_cast<uint32_t>(share * 256)});
     }
     return blends;
+}
+
+/// Writes the picture to `to` with half its width and height. Returns the end of what it has written.
+uint8_t* HalvePicture(const uint8_t* from, int width, int height, uint8_t* to) {
+    const std::vector<PixelBlend> columns = HalvingBlends(width), rows = HalvingBlends(height);
+    for (const PixelBlend& row : rows) {
+        const uint8_t* low = from + row.first * static_cast<size_t>(width) * 4;
+        const uint8_t* high = from + row.second * static_cast<size_t>(width) * 4;
+        for (const PixelBlend& column : columns) {
+            const size_t left = column.first * 4, right = column.second * 4;
+            for (size_t i = 0; i < 4; ++i) {
+                const uint32_t below = low[left + i] * (256 - column.weight) + low[right + i] * column.weight;
+                const uint32_t above =
+                    high[left + i] * (256 - column.weight) + high[right + i] * column.weight;
+                // The weights add up to 256 * 256. Adding half of that rounds the result.
+                *to = static_cast<uint8_t>((below * (256 - row.weight) + above * row.weight + 32768) >> 16);
+                ++to;
+            }
+        }
+    }
+    return to;
+}
+
+/// Returns the number of bytes of all mip levels below the full size.
+size_t MipLevelsSize(int width, int height) {
+    size_t size = 0;
+    for (int level = 1; std::max(width, height) >> level > 0; ++level)
+        size += static_cast<size_t>(std::max(width >> level, 1)) *
+                static_cast<size_t>(std::max(height >> level, 1)) * 4;
+    return size;
 }
 
 }  // namespace
 
 std::vector<std::byte> MakeMipLevels(int width, int height, std::span<const std::byte> pixels) {
-    size_t size = 0;
-    for (int level = 1; std::max(width, height) >> level > 0; ++level)
-        size += static_cast<size_t>(std::max(width >> level, 1)) *
-                static_cast<size_t>(std::max(height >> level, 1)) * 4;
-    std::vector<std::byte> smaller(size);
-    const auto* from = reinterpret_cast<const uint8_t*>(pixels.data());
-    auto* to = reinterpret_cast<uint8_t*>(smaller.data());
+    std::vector<std::byte> levels(MipLevelsSize(width, height));
+    const auto* larger = reinterpret_cast<const uint8_t*>(pixels.data());
+    auto* smaller = reinterpret_cast<uint8_t*>(levels.data());
     while (width > 1 || height > 1) {
-        const std::vector<PixelBlend> columns = HalvingBlends(width), rows = HalvingBlends(height);
-        const uint8_t* next = to;
-        for (const PixelBlend& row : rows) {
-            const uint8_t* low = from + row.first * static_cast<size_t>(width) * 4;
-            const uint8_t* high = from + row.second * static_cast<size_t>(width) * 4;
-            for (const PixelBlend& column : columns) {
-                const size_t left = column.first * 4, right = column.second * 4;
-                for (size_t i = 0; i < 4; ++i) {
-                    const uint32_t below =
-                        low[left + i] * (256 - column.weight) + low[right + i] * column.weight;
-                    const uint32_t above =
-                        high[left + i] * (256 - column.weight) + high[right + i] * column.weight;
-                    *to++ =
-                        static_cast<uint8_t>((below * (256 - row.weight) + above * row.weight + 32768) >> 16);
-                }
-            }
-        }
-        from = next;
+        uint8_t* end = HalvePicture(larger, width, height, smaller);
+        larger = smaller;
+        smaller = end;
         width = std::max(width / 2, 1);
         height = std::max(height / 2, 1);
     }
-    return smaller;
+    return levels;
 }
 
 DecodedPicture Shrink(DecodedPicture picture, int side) {
+    // Each pixel of the result is the mean of a block with `factor` pixels on each side.
     const int factor = (std::max(picture.width, picture.height) + side - 1) / side;
     if (factor <= 1) return picture;
     DecodedPicture small{std::max(picture.width / factor, 1), std::max(picture.height / factor, 1), {}};
     small.pixels.reserve(static_cast<size_t>(small.width) * static_cast<size_t>(small.height) * 4);
     // Don't read beyond the edge: a long, thin picture can have fewer pixels across than `factor`.
     const int columns = std::min(factor, picture.width), rows = std::min(factor, picture.height);
+
     for (int y = 0; y < small.height; ++y) {
         for (int x = 0; x < small.width; ++x) {
             // Weight colours by opacity, since transparent pixels have no colour of their own.
@@ -184,14 +223,17 @@ DecodedPicture Shrink(DecodedPicture picture, int side) {
                     static_cast<size_t>(x * factor);
                 const std::byte* pixel = picture.pixels.data() + first * 4;
                 for (int column = 0; column < columns; ++column, pixel += 4) {
-                    const auto cover = std::to_integer<uint64_t>(pixel[3]);
-                    for (size_t i = 0; i < 3; ++i) colour[i] += std::to_integer<uint64_t>(pixel[i]) * cover;
-                    opacity += cover;
+                    const auto alpha = std::to_integer<uint64_t>(pixel[3]);
+                    for (size_t i = 0; i < 3; ++i) colour[i] += std::to_integer<uint64_t>(pixel[i]) * alpha;
+                    opacity += alpha;
                 }
             }
-            for (const uint64_t part : colour)
-                small.pixels.push_back(static_cast<std::byte>(part / std::max<uint64_t>(opacity, 1)));
-            small.pixels.push_back(static_cast<std::byte>(opacity / static_cast<uint64_t>(rows * columns)));
+
+            // If the whole block is transparent, avoid a division by zero.
+            const uint64_t weight = std::max<uint64_t>(opacity, 1);
+            for (const uint64_t sum : colour) small.pixels.push_back(static_cast<std::byte>(sum / weight));
+            const auto pixelCount = static_cast<uint64_t>(rows * columns);
+            small.pixels.push_back(static_cast<std::byte>(opacity / pixelCount));
         }
     }
     return small;

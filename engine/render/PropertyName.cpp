@@ -9,6 +9,7 @@ namespace engine {
 
 namespace {
 
+/// `texts`: the text of each id. A deque, because it never moves them: the keys of `ids` refer to them.
 struct Names {
     std::shared_mutex mutex;
     std::deque<std::string> texts{""};
@@ -24,6 +25,7 @@ Names& AllNames() {
 
 PropertyName::PropertyName(std::string_view name) {
     Names& names = AllNames();
+    // Most names are known already. Several threads can look them up at the same time.
     {
         std::shared_lock lock(names.mutex);
         const auto found = names.ids.find(name);
@@ -32,14 +34,18 @@ PropertyName::PropertyName(std::string_view name) {
             return;
         }
     }
+
+    // Search again, since another thread may have added the name between the two locks.
     std::unique_lock lock(names.mutex);
     const auto found = names.ids.find(name);
     if (found != names.ids.end()) {
         m_id = found->second;
         return;
     }
+
     m_id = static_cast<int>(names.texts.size());
-    names.ids.emplace(names.texts.emplace_back(name), m_id);
+    const std::string& text = names.texts.emplace_back(name);
+    names.ids.emplace(text, m_id);
 }
 
 const std::string& PropertyName::Text() const {

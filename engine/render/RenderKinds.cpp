@@ -11,6 +11,7 @@ namespace engine::render {
 
 namespace {
 
+/// Loads a texture for Material::Load(). Returns null if there is none with this key.
 Asset<Texture> FindTexture(const std::string& key) {
     const std::any found = FieldReader::LoadAsset(typeid(Texture), key);
     const auto* texture = std::any_cast<Asset<Texture>>(&found);
@@ -37,7 +38,7 @@ void RegisterAssetKinds() {
     // A model can also be loaded as a Mesh, which is then the first mesh of the model. Components with a list
     // of meshes use this, for example for levels of detail.
     AssetKinds::RegisterConversion<Mesh, Template>("model", [](const Asset<Template>& model) {
-        const auto renderer = model->Root().GetComponentBelow<Renderer>(true);
+        const auto renderer = model->Root().GetComponentBelow<Renderer>(/*withInactive=*/true);
         return renderer ? renderer->Mesh() : nullptr;
     });
 }

@@ -20,10 +20,14 @@ void Renderer::MarkChanged() { DrawWorld::Get().OnRendererChanged(*this); }
 const std::vector<Asset<Material>>& Renderer::OwnMaterials() {
     m_own.resize(sharedMaterials.size());
     for (size_t i = 0; i < m_own.size(); ++i) {
-        if (!sharedMaterials[i] || m_own[i] == sharedMaterials[i]) continue;
+        const bool needsCopy = sharedMaterials[i] && m_own[i] != sharedMaterials[i];
+        if (!needsCopy) continue;
+
         Asset<Material> copy = Asset<Material>::Make(*sharedMaterials[i]);
+        // The material may itself be another renderer's copy, whose name already has the suffix.
         if (!copy->name.ends_with(OwnSuffix)) copy->name += OwnSuffix;
-        m_own[i] = sharedMaterials[i] = std::move(copy);
+        sharedMaterials[i] = copy;
+        m_own[i] = std::move(copy);
         MarkChanged();
     }
     return sharedMaterials;
@@ -68,8 +72,9 @@ const PropertyBlock& Renderer::GetPropertyBlock() const {
 }
 
 Bounds Renderer::WorldBounds() const {
-    const Matrix& place = Anchor().WorldMatrix();
-    return mesh ? mesh->GetBounds().Transformed(place) : Bounds{place.Position(), {}};
+    const Matrix& toWorld = Anchor().WorldMatrix();
+    if (!mesh) return {toWorld.Position(), {}};
+    return mesh->GetBounds().Transformed(toWorld);
 }
 
 void Renderer::OnJoin() { DrawWorld::Get().Add(*this); }

@@ -84,6 +84,7 @@ private:
     friend class DrawWorld;
     friend class VisibleSet;
 
+    /// The copies that OwnMaterials() has made, at the same indices as in `sharedMaterials`.
     std::vector<Asset<Material>> m_own;
     std::unique_ptr<PropertyBlock> m_block;
     /// Index in DrawWorld's table of renderers; UINT32_MAX while the renderer isn't in it.

@@ -61,19 +61,25 @@ private:
 
 std::string ShaderFolder() {
     if (!Settings::Get().content.empty()) return Settings::Get().content + "/shaders";
+
     // Search for content/ beside the program and in the folders above it. That's where it is in build folders
     // and in installations.
     std::error_code error;
-    for (fs::path folder = fs::read_symlink("/proc/self/exe", error).parent_path();;
-         folder = folder.parent_path()) {
-        if (fs::exists(folder / "content/shaders", error)) return folder / "content/shaders";
-        if (!folder.has_relative_path()) return "content/shaders";
+    fs::path folder = fs::read_symlink("/proc/self/exe", error).parent_path();
+    while (!fs::exists(folder / "content/shaders", error)) {
+        // At the root folder, give up and use the working directory.
+        const bool isRoot = !folder.has_relative_path();
+        if (isRoot) return "content/shaders";
+        folder = folder.parent_path();
     }
+    return folder / "content/shaders";
 }
 
 Asset<Shader> Shader::Parse(std::string_view text, const std::string& file) {
-    return Asset<Shader>::Make(ParseShader(
-        text, file, [](const std::string& name) { return ReadText(fs::path(ShaderFolder()) / name); }));
+    const auto readIncluded = [](const std::string& name) {
+        return ReadText(fs::path(ShaderFolder()) / name);
+    };
+    return Asset<Shader>::Make(ParseShader(text, file, readIncluded));
 }
 
 Asset<Shader> Shader::Find(std::string_view name) { return ShaderLibrary::Get().Find(name); }

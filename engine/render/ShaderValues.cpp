@@ -10,6 +10,7 @@ namespace engine {
 
 namespace {
 
+/// Returns how many numbers an element of this kind has.
 constexpr uint32_t ComponentCount(ShaderValues::Kind kind) {
     switch (kind) {
         case ShaderValues::Kind::Vector:
@@ -23,7 +24,9 @@ constexpr uint32_t ComponentCount(ShaderValues::Kind kind) {
     }
 }
 
-std::atomic<uint32_t> g_versions = 0;
+/// The last version that was given to any ShaderValues. They share one counter, so that two objects never get
+/// the same version.
+std::atomic<uint32_t> g_lastVersion = 0;
 
 }  // namespace
 
@@ -32,24 +35,29 @@ ShaderValues& ShaderGlobals() {
     return globals;
 }
 
-void ShaderValues::MarkLayoutChanged() { m_layout = m_version = ++g_versions; }
+void ShaderValues::MarkLayoutChanged() { m_layout = m_version = ++g_lastVersion; }
 
 /// Returns the entry of that name, with room for `count` elements of that kind. Adds it if it's missing.
 ShaderValues::Entry& ShaderValues::FindOrAdd(PropertyName name, Kind kind, uint32_t count) {
-    Entry* entry = const_cast<Entry*>(Find(name));
+    const auto found = std::ranges::find(m_entries, name, &Entry::name);
+    Entry* entry = found == m_entries.end() ? nullptr : &*found;
     if (entry && entry->kind == kind && entry->count == count) return *entry;
     MarkLayoutChanged();
-    const bool texture = kind == Kind::Texture;
-    const uint32_t size = texture ? 1 : ComponentCount(kind) * count;
-    const bool fits = entry && texture == (entry->kind == Kind::Texture) && size <= entry->room;
+
+    // Use the entry's old place in memory if the new value fits there. Textures have a list of their own, and
+    // all numbers share another one.
+    const bool isTexture = kind == Kind::Texture;
+    const uint32_t size = isTexture ? 1 : ComponentCount(kind) * count;
+    const bool fits = entry && isTexture == (entry->kind == Kind::Texture) && size <= entry->room;
     if (!fits) {
         if (entry)
             FreePlace(*entry);
         else
             entry = &m_entries.emplace_back(Entry{name, kind, 0, 0, 0});
-        entry->place = static_cast<uint32_t>(texture ? m_textures.size() : m_numbers.size());
+
+        entry->place = static_cast<uint32_t>(isTexture ? m_textures.size() : m_numbers.size());
         entry->room = size;
-        if (texture)
+        if (isTexture)
             m_textures.emplace_back();
         else
             m_numbers.resize(m_numbers.size() + size);
@@ -59,22 +67,26 @@ ShaderValues::Entry& ShaderValues::FindOrAdd(PropertyName name, Kind kind, uint3
     return *entry;
 }
 
+/// Removes the entry's numbers or texture, and moves up those that follow. The entry itself stays.
 void ShaderValues::FreePlace(const Entry& freed) {
-    const bool texture = freed.kind == Kind::Texture;
+    const bool isTexture = freed.kind == Kind::Texture;
     const uint32_t place = freed.place, room = freed.room;
-    if (texture)
+    if (isTexture)
         m_textures.erase(m_textures.begin() + place);
     else
         m_numbers.erase(m_numbers.begin() + place, m_numbers.begin() + place + room);
+
     for (Entry& entry : m_entries) {
-        if ((entry.kind == Kind::Texture) == texture && entry.place > place) entry.place -= room;
+        const bool isInSameList = (entry.kind == Kind::Texture) == isTexture;
+        if (isInSameList && entry.place > place) entry.place -= room;
     }
 }
 
+/// Sets `count` elements with `width` numbers each.
 void ShaderValues::SetNumbers(PropertyName name, Kind kind, const float* values, size_t width, size_t count) {
     const Entry& entry = FindOrAdd(name, kind, static_cast<uint32_t>(count));
     std::copy_n(values, width * count, m_numbers.data() + entry.place);
-    m_version = ++g_versions;
+    m_version = ++g_lastVersion;
 }
 
 void ShaderValues::SetInteger(PropertyName name, int32_t value) {
@@ -88,7 +100,8 @@ void ShaderValues::SetTexture(PropertyName name, Asset<Texture> texture) {
 
 float ShaderValues::GetFloat(PropertyName name) const {
     const Entry* entry = Find(name);
-    if (!entry || entry->kind == Kind::Texture || entry->count == 0) return 0;
+    const bool hasNumber = entry && entry->kind != Kind::Texture && entry->count > 0;
+    if (!hasNumber) return 0;
     const float number = *Numbers(*entry);
     return entry->kind == Kind::Integer ? static_cast<float>(std::bit_cast<int32_t>(number)) : number;
 }
@@ -96,12 +109,17 @@ float ShaderValues::GetFloat(PropertyName name) const {
 int32_t ShaderValues::GetInteger(PropertyName name) const {
     const Entry* entry = Find(name);
     if (entry && entry->kind == Kind::Integer) return std::bit_cast<int32_t>(*Numbers(*entry));
-    return static_cast<int32_t>(std::clamp(GetFloat(name), -2147483648.0f, 2147483520.0f));
+
+    // The lowest and the highest float that fit into the result.
+    constexpr float Lowest = -2147483648.0f, Highest = 2147483520.0f;
+    return static_cast<int32_t>(std::clamp(GetFloat(name), Lowest, Highest));
 }
 
 Vector4 ShaderValues::GetVector(PropertyName name) const {
     const Entry* entry = Find(name);
-    if (!entry || entry->count == 0 || ComponentCount(entry->kind) < 4) return {GetFloat(name), 0, 0, 0};
+    const bool hasVector = entry && entry->count > 0 && ComponentCount(entry->kind) >= 4;
+    // A single number becomes the first component.
+    if (!hasVector) return {GetFloat(name), 0, 0, 0};
     const float* n = Numbers(*entry);
     return {n[0], n[1], n[2], n[3]};
 }

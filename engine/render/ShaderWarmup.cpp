@@ -19,63 +19,80 @@ namespace engine {
 
 ShaderWarmup::ShaderWarmup(const std::vector<Asset<Template>>& models) {
     if (!gl.DrawElements) return;
+    // Add each material once, with the first sub-mesh that uses it.
     std::unordered_set<const Material*> known;
     for (const Asset<Template>& model : models) {
-        for (const Renderer* renderer : model->Root().GetComponentsBelow<Renderer>(true)) {
+        for (const Renderer* renderer : model->Root().GetComponentsBelow<Renderer>(/*withInactive=*/true)) {
+            if (!renderer->Mesh()) continue;
             const std::vector<Asset<Material>>& materials = renderer->SharedMaterials();
-            for (size_t i = 0; renderer->Mesh() && i < materials.size(); ++i) {
-                if (materials[i] && known.insert(materials[i].Get()).second)
-                    m_parts.push_back({renderer->Mesh(), materials[i], i});
+            for (size_t i = 0; i < materials.size(); ++i) {
+                if (!materials[i]) continue;
+                const bool isNew = known.insert(materials[i].Get()).second;
+                if (isNew)
+                    m_parts.push_back({.mesh = renderer->Mesh(), .material = materials[i], .subMesh = i});
             }
         }
     }
 }
 
 bool ShaderWarmup::CompileSome() {
-    constexpr std::chrono::milliseconds Share(8);
-    const auto end = std::chrono::steady_clock::now() + Share;
-    const auto camera = Camera::Main();
+    constexpr std::chrono::milliseconds TimeLimit(8);
+    const auto end = std::chrono::steady_clock::now() + TimeLimit;
+
     // Use the same number of samples as the scene will, or drivers compile the shaders again.
-    const TextureDescription target{
+    const auto camera = Camera::Main();
+    const TextureDescription pictureDescription{
         .width = 8,
         .height = 8,
         .format = camera && camera->hdr ? TextureFormat::RgbaHalf : TextureFormat::Rgba8,
         .depthBits = 32,
         .samples = std::max(1, LivePipeline().samples)};
-    const Asset<RenderTexture> picture = RenderTexture::GetTemporary(target);
-    const Asset<RenderTexture> surfaces = RenderTexture::GetTemporary(
-        {.width = 8, .height = 8, .format = TextureFormat::Numbers, .depthBits = 32});
-    const Asset<RenderTexture> shadow =
-        RenderTexture::GetTemporary({.width = 8, .height = 8, .format = TextureFormat::Depth});
-    const bool shadowless = std::exchange(PreparedMaterial::shadowless, !m_shadows);
-    for (; m_next < m_parts.size() && std::chrono::steady_clock::now() < end; ++m_next) {
-        const Part& part = m_parts[m_next];
-        CommandBuffer& commands = CommandBuffer::TakeFromPool("Rehearsal");
-        PreparedMaterial& prepared = PreparedMaterial::Prepare(*part.material, NextFrameNumber());
-        // Compile the first pass in any case, even if another one is drawn below: the scene's first frame
-        // needs both.
-        PreparePass(prepared, 0, false);
-        commands.SetTarget(prepared.isDeferred ? surfaces : picture);
-        commands.DrawMesh(part.mesh, Matrix(), part.material, part.subMesh,
-                          prepared.isDeferred ? prepared.surfacePass : 0);
-        if (const int pass = part.material->Shader()->FindPass("Shadow"); m_shadows && pass >= 0) {
-            commands.SetTarget(shadow);
-            commands.DrawMesh(part.mesh, Matrix(), part.material, part.subMesh, pass);
-        }
-        commands.Execute();
-        CommandBuffer::ReturnToPool(commands);
-    }
+    const Targets targets{
+        .picture = RenderTexture::GetTemporary(pictureDescription),
+        .surfaces = RenderTexture::GetTemporary(
+            {.width = 8, .height = 8, .format = TextureFormat::Numbers, .depthBits = 32}),
+        .shadow = RenderTexture::GetTemporary({.width = 8, .height = 8, .format = TextureFormat::Depth})};
+
+    // Choose the shaders' variants for this round, and restore the scene's choice afterwards.
+    const bool previous = std::exchange(PreparedMaterial::shadowless, !m_shadows);
+    for (; m_next < m_parts.size() && std::chrono::steady_clock::now() < end; ++m_next)
+        Draw(m_parts[m_next], targets);
     if (Limits().deferredShading) {
-        BindTarget(*picture, true);
-        DrawBackground(DeferredLightMaterial(), surfaces.Get());
+        // Compile the shader that calculates the light.
+        BindTarget(*targets.picture, /*depth=*/true);
+        DrawBackground(DeferredLightMaterial(), targets.surfaces.Get());
     }
-    PreparedMaterial::shadowless = shadowless;
-    RenderTexture::ReleaseTemporary(picture);
-    RenderTexture::ReleaseTemporary(surfaces);
-    RenderTexture::ReleaseTemporary(shadow);
+    PreparedMaterial::shadowless = previous;
+
+    RenderTexture::ReleaseTemporary(targets.picture);
+    RenderTexture::ReleaseTemporary(targets.surfaces);
+    RenderTexture::ReleaseTemporary(targets.shadow);
     if (m_next < m_parts.size()) return true;
+
+    // This round is over. After the first one, begin the second, which is with shadows.
     m_next = 0;
-    return !std::exchange(m_shadows, true);
+    const bool wasSecondRound = std::exchange(m_shadows, true);
+    return !wasSecondRound;
+}
+
+/// Draws a part with all shader passes that the scene's first frame needs.
+void ShaderWarmup::Draw(const Part& part, const Targets& targets) const {
+    CommandBuffer& commands = CommandBuffer::TakeFromPool("Rehearsal");
+    PreparedMaterial& prepared = PreparedMaterial::Prepare(*part.material, NextFrameNumber());
+    // Compile the first pass in any case, even if another one is drawn below: the scene's first frame
+    // needs both.
+    PreparePass(prepared, /*pass=*/0, /*skinned=*/false);
+    commands.SetTarget(prepared.isDeferred ? targets.surfaces : targets.picture);
+    commands.DrawMesh(part.mesh, Matrix(), part.material, part.subMesh,
+                      prepared.isDeferred ? prepared.surfacePass : 0);
+
+    const int shadowPass = part.material->Shader()->FindPass("Shadow");
+    if (m_shadows && shadowPass >= 0) {
+        commands.SetTarget(targets.shadow);
+        commands.DrawMesh(part.mesh, Matrix(), part.material, part.subMesh, shadowPass);
+    }
+    commands.Execute();
+    CommandBuffer::ReturnToPool(commands);
 }
 
 }  // namespace engine

@@ -7,7 +7,9 @@
 namespace engine {
 
 void SheetStack::Show(const Transform& place) {
-    if (!m_place.WasSet()) DrawWorld::Get().stacks.push_back(this);
+    // WasSet() also returns true if the transform was destroyed meanwhile. The stack is still listed then.
+    const bool isListed = m_place.WasSet();
+    if (!isListed) DrawWorld::Get().stacks.push_back(this);
     m_place = &place;
 }
 

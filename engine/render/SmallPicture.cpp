@@ -4,9 +4,10 @@
 
 namespace engine {
 
-bool SmallPicture::ShouldDraw(bool screenIsDrawn) {
+bool SmallPicture::DecideToDraw(bool screenIsDrawn) {
     const double now = Application::Get().clock.UnscaledTime();
-    if (!screenIsDrawn || now - m_drawn < 1 / static_cast<double>(picturesPerSecond)) return false;
+    const double pause = 1 / static_cast<double>(picturesPerSecond);
+    if (!screenIsDrawn || now - m_drawn < pause) return false;
     m_drawn = now;
     return true;
 }

@@ -11,8 +11,8 @@ class SmallPicture : public Component {
 public:
     float picturesPerSecond = 15;
 
-    /// Returns true if the camera should draw in this frame. Call this only once a frame.
-    bool ShouldDraw(bool screenIsDrawn);
+    /// Decides whether the camera draws in this frame, and returns true if so. Call this only once a frame.
+    bool DecideToDraw(bool screenIsDrawn);
 
     BOOST_DESCRIBE_CLASS(SmallPicture, (Component), (picturesPerSecond), (), ())
 

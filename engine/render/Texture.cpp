@@ -21,16 +21,27 @@ int MipsOf(int width, int height) { return 1 + static_cast<int>(std::log2(std::m
 /// Increases `version` and records the changed region, so that only this part is uploaded. After too many
 /// regions, the whole texture is uploaded.
 void MarkRegionChanged(GpuTexture* gpu, uint32_t& version, const GpuTexture::Region& part) {
-    constexpr size_t Most = 256;
-    if (gpu && gpu->version != version && gpu->changes.empty()) gpu = nullptr;
+    constexpr size_t MostRegions = 256;
+    // A new version without a list of changes means that all pixels have changed. Keep that list empty.
+    const bool hasChangedCompletely = gpu && gpu->version != version && gpu->changes.empty();
     ++version;
-    if (!gpu) return;
-    if (gpu->changes.size() < Most)
+    if (!gpu || hasChangedCompletely) return;
+
+    if (gpu->changes.size() < MostRegions)
         gpu->changes.push_back(part);
     else
         gpu->changes.clear();
 }
 
+/// Converts a coordinate in pixels, which may lie outside the texture, to a row or column. `size`: the number
+/// of rows or columns.
+int ToPixelIndex(float coordinate, int size, TextureWrap wrap) {
+    const int pixel = static_cast<int>(coordinate);
+    if (wrap == TextureWrap::Repeat) return ((pixel % size) + size) % size;
+    return std::clamp(pixel, 0, size - 1);
+}
+
+/// The results that OverruleCanDrawInto() has set.
 std::map<TextureFormat, bool>& FormatOverrides() {
     static std::map<TextureFormat, bool> formats;
     return formats;
@@ -75,7 +86,7 @@ Asset<Texture> Texture::Decode(std::string_view bytes, std::string name, bool mi
 }
 
 Asset<Texture> Texture::FromNative(uint32_t native, int width, int height) {
-    Asset<Texture> texture = MakeWithoutPixels(width, height, TextureFormat::Rgba8, 1);
+    Asset<Texture> texture = MakeWithoutPixels(width, height, TextureFormat::Rgba8, /*mips=*/1);
     texture->SetNative(native, width, height);
     return texture;
 }
@@ -112,35 +123,37 @@ Colour Texture::GetPixel(int x, int y) const {
 }
 
 Colour Texture::GetPixelBilinear(float u, float v) const {
+    // The position relative to the centre of the first pixel.
     const float x = u * static_cast<float>(m_width) - 0.5f, y = v * static_cast<float>(m_height) - 0.5f;
     const float left = std::floor(x), low = std::floor(y);
-    const auto at = [&](int dx, int dy) {
-        const auto hold = [&](float place, int size) {
-            const int pixel = static_cast<int>(place);
-            return wrap == TextureWrap::Repeat ? ((pixel % size) + size) % size
-                                               : std::clamp(pixel, 0, size - 1);
-        };
-        return GetPixel(hold(left + static_cast<float>(dx), m_width),
-                        hold(low + static_cast<float>(dy), m_height));
+    const auto pixelAt = [&](float column, float row) {
+        return GetPixel(ToPixelIndex(column, m_width, wrap), ToPixelIndex(row, m_height, wrap));
     };
-    return Lerp(Lerp(at(0, 0), at(1, 0), x - left), Lerp(at(0, 1), at(1, 1), x - left), y - low);
+    const Colour lower = Lerp(pixelAt(left, low), pixelAt(left + 1, low), x - left);
+    const Colour upper = Lerp(pixelAt(left, low + 1), pixelAt(left + 1, low + 1), x - left);
+    return Lerp(lower, upper, y - low);
 }
 
 void Texture::SetPixels(int x, int y, int width, int height, std::span<const Colour> colours) {
     if (width < 0 || height < 0 || colours.size() != static_cast<size_t>(width) * static_cast<size_t>(height))
         throw InvalidArgumentError(
             engine::Format("Got {0} colours for {1} x {2} pixels", colours.size(), width, height));
+
+    // Set only the part of the rectangle that lies inside the texture.
     const int left = std::max(x, 0), right = std::min(x + width, m_width);
     const int low = std::max(y, 0), top = std::min(y + height, m_height);
     if (left >= right || low >= top || m_bytes.empty()) return;
     const size_t size = PixelSize(m_format);
     for (int row = low; row < top; ++row) {
         const Colour* colour = colours.data() + static_cast<ptrdiff_t>(row - y) * width + (left - x);
-        std::byte* pixel =
-            m_bytes.data() +
-            (static_cast<size_t>(row) * static_cast<size_t>(m_width) + static_cast<size_t>(left)) * size;
-        for (int column = left; column < right; ++column, pixel += size)
-            WritePixel(m_format, pixel, *colour++);
+        const size_t first =
+            static_cast<size_t>(row) * static_cast<size_t>(m_width) + static_cast<size_t>(left);
+        std::byte* pixel = m_bytes.data() + first * size;
+        for (int column = left; column < right; ++column) {
+            WritePixel(m_format, pixel, *colour);
+            ++colour;
+            pixel += size;
+        }
     }
     MarkRegionChanged(m_gpu.get(), m_version, {left, low, right - left, top - low});
 }
@@ -155,6 +168,7 @@ void Texture::SetBytes(std::span<const std::byte> bytes) {
     CheckSize(bytes.size());
     m_bytes.assign(bytes.begin(), bytes.end());
     ++m_version;
+    // An empty list means that all pixels have changed.
     if (m_gpu) m_gpu->changes.clear();
 }
 
@@ -162,10 +176,12 @@ void Texture::SwapBytes(std::vector<std::byte>& bytes) {
     CheckSize(bytes.size());
     m_bytes.swap(bytes);
     ++m_version;
+    // An empty list means that all pixels have changed.
     if (m_gpu) m_gpu->changes.clear();
 }
 
 void Texture::DropPixels() {
+    // Upload the latest changes before the pixels are gone.
     if (gl.BindTexture) GpuTexture::Prepare(this);
     if (m_gpu) m_bytes = {};
 }
@@ -175,27 +191,34 @@ void Texture::ReadPixels(Rectangle source, int x, int y) {
     if (!target || m_bytes.empty()) return;
     GpuTexture& gpu = GpuTexture::PrepareTarget(*target);
     ResolveSamples(gpu, target->Description());
-    const bool bytes = target->Format() == TextureFormat::Rgba8;
+
     // Read only the part of `source` that lies inside the target. The other pixels of this texture stay
     // unchanged.
     const int left = std::max(0, static_cast<int>(source.x)), low = std::max(0, static_cast<int>(source.y));
     const int right = std::min(target->Width(), static_cast<int>(source.Right()));
     const int top = std::min(target->Height(), static_cast<int>(source.Top()));
     if (left >= right || low >= top) return;
+
+    // Read all formats but Rgba8 as floats.
+    const bool hasBytes = target->Format() == TextureFormat::Rgba8;
+    const TextureFormat format = hasBytes ? TextureFormat::Rgba8 : TextureFormat::RgbaFloat;
     const auto width = static_cast<size_t>(right - left), height = static_cast<size_t>(top - low);
-    const TextureFormat format = bytes ? TextureFormat::Rgba8 : TextureFormat::RgbaFloat;
     std::vector<std::byte> pixels(width * height * PixelSize(format));
-    const uint32_t before = gpuState.Framebuffer();
+    const uint32_t previousFramebuffer = gpuState.Framebuffer();
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, gpu.plainFramebuffer);
     gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
-    gl.ReadPixels(left, low, right - left, top - low, GL_RGBA, bytes ? GL_UNSIGNED_BYTE : GL_FLOAT,
+    gl.ReadPixels(left, low, right - left, top - low, GL_RGBA, hasBytes ? GL_UNSIGNED_BYTE : GL_FLOAT,
                   pixels.data());
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, before);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, previousFramebuffer);
+
+    // The position in this texture of the first pixel that was read.
+    const int firstColumn = x + left - static_cast<int>(source.x);
+    const int firstRow = y + low - static_cast<int>(source.y);
     for (size_t row = 0; row < height; ++row) {
         for (size_t column = 0; column < width; ++column) {
             const std::byte* pixel = pixels.data() + (row * width + column) * PixelSize(format);
-            SetPixel(x + left - static_cast<int>(source.x) + static_cast<int>(column),
-                     y + low - static_cast<int>(source.y) + static_cast<int>(row), ReadPixel(format, pixel));
+            SetPixel(firstColumn + static_cast<int>(column), firstRow + static_cast<int>(row),
+                     ReadPixel(format, pixel));
         }
     }
 }
@@ -203,6 +226,8 @@ void Texture::ReadPixels(Rectangle source, int x, int y) {
 std::string Texture::EncodePng() const {
     if (m_format == TextureFormat::Rgba8 && !m_bytes.empty())
         return EncodePngPicture(m_width, m_height, m_bytes.data());
+
+    // Convert other formats to one byte per channel.
     Texture copy(m_width, m_height);
     for (int y = 0; y < m_height; ++y) {
         for (int x = 0; x < m_width; ++x) copy.SetPixel(x, y, GetPixel(x, y));

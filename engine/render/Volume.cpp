@@ -18,6 +18,8 @@ void VolumeBase::OnJoin() { ActiveVolumes().push_back(this); }
 
 void VolumeBase::OnLeave() {
     std::erase(ActiveVolumes(), this);
+    // CombineSettings() resets only the settings of active volumes, and this may have been the last one of
+    // its type.
     ResetCombined();
 }
 
@@ -29,6 +31,8 @@ void VolumeBase::CombineSettings() {
         for (size_t k = i; k > 0 && volumes[k]->priority < volumes[k - 1]->priority; --k)
             std::swap(volumes[k], volumes[k - 1]);
     }
+
+    // Volumes with a higher priority come later, and replace the values of those before them.
     for (const VolumeBase* volume : volumes) volume->ResetCombined();
     for (const VolumeBase* volume : volumes) volume->ApplyOverrides();
 }

@@ -15,8 +15,19 @@ namespace {
 
 Application* g_application = nullptr;
 
+/// Length of a fixed step, in seconds.
 constexpr double FixedStep = 0.02;
+/// Maximum number of fixed steps in one frame.
 constexpr int MaxFixedSteps = 8;
+
+/// Calls `call` for each component of all active objects. `name` is the callback's name in log lines.
+template <typename Call>
+void CallAllComponents(const Scenes& scenes, const char* name, Call&& call) {
+    // If a callback destroys other components, their Refs are null.
+    for (const Ref<Component> component : scenes.FindAll<Component>()) {
+        if (component) CatchAndLog(name, [&] { call(*component); });
+    }
+}
 
 }  // namespace
 
@@ -50,6 +61,7 @@ void Application::RunMoment(FrameMoment moment) {
 }
 
 void Application::RunFixedSteps() {
+    // After a long frame, drop the time for which there are no steps.
     m_fixedTime = std::min(m_fixedTime + clock.FrameTime(), FixedStep * MaxFixedSteps);
     for (; m_fixedTime >= FixedStep; m_fixedTime -= FixedStep) {
         m_lifecycle->RunFixedSteps();
@@ -81,32 +93,39 @@ void Application::RunFrame(double seconds) {
 
 void Application::Run() {
     using Steady = std::chrono::steady_clock;
-    // Ignore BoostFrameRate() when it has been called for longer than `LongestBoost`: the caller is probably
-    // waiting for something that more frames don't speed up. After a time of `Calm` without calls, it works
-    // again.
-    constexpr std::chrono::seconds LongestBoost(3), Calm(1);
+    // Calls of BoostFrameRate() with short pauses in between are one boost. Once that takes longer than
+    // `MaxBoostTime`, ignore the calls: the caller is probably waiting for something that more frames don't
+    // speed up. After a pause of `PauseBetweenBoosts`, the next call begins a new boost.
+    constexpr std::chrono::seconds MaxBoostTime(3), PauseBetweenBoosts(1);
     constexpr std::chrono::milliseconds ShortestPause(1);
-    Steady::time_point next = Steady::now(), boosted, since;
+    Steady::time_point nextFrame = Steady::now();
+    Steady::time_point boostStart, lastBoostCall;
     while (m_playing) {
         RunFrame();
-        const auto frame = std::chrono::duration<double>(1.0 / std::max(Settings::Get().fps, 1));
+
+        const auto frameLength = std::chrono::duration<double>(1.0 / std::max(Settings::Get().fps, 1));
         const Steady::time_point now = Steady::now();
         // After a late frame, delay the next frames as well, instead of shortening them to catch up.
-        next = std::max(next + std::chrono::duration_cast<Steady::duration>(frame), now);
-        if (IsFrameRateBoosted()) next = now + ShortestPause;
-        if (std::exchange(m_isBoosted, false)) {
-            if (now - boosted > Calm) since = now;
-            boosted = now;
+        nextFrame = std::max(nextFrame + std::chrono::duration_cast<Steady::duration>(frameLength), now);
+        if (IsFrameRateBoosted()) nextFrame = now + ShortestPause;
+
+        if (m_boostRequested) {
+            const bool isNewBoost = now - lastBoostCall > PauseBetweenBoosts;
+            if (isNewBoost) boostStart = now;
+            lastBoostCall = now;
         }
-        m_boostExpired = boosted - since > LongestBoost;
-        std::this_thread::sleep_until(next);
+        m_boostExpired = lastBoostCall - boostStart > MaxBoostTime;
+        m_boostRequested = false;
+
+        std::this_thread::sleep_until(nextFrame);
     }
 }
 
 bool Application::RunUntil(const std::function<bool()>& done, int frames) {
+    constexpr int FramesWithoutPause = 100;
     for (int i = 0; i < frames && !done(); ++i) {
-        // `done` may be waiting for another thread, so give that thread some time after 100 frames.
-        if (i > 100) std::this_thread::sleep_for(std::chrono::microseconds(200));
+        // `done` may be waiting for another thread, so give that thread some time.
+        if (i > FramesWithoutPause) std::this_thread::sleep_for(std::chrono::microseconds(200));
         RunFrame();
     }
     return done();
@@ -115,24 +134,18 @@ bool Application::RunUntil(const std::function<bool()>& done, int frames) {
 void Application::Quit() {
     if (!m_playing) return;
     OnQuit.Raise();
-    for (const Ref<Component> component : m_scenes->FindAll<Component>()) {
-        if (component) CatchAndLog("OnQuit", [&] { component->OnQuit(); });
-    }
+    CallAllComponents(*m_scenes, "OnQuit", [](Component& component) { component.OnQuit(); });
     m_playing = false;
     queue.Close();
 }
 
 void Application::SetFocus(bool focused) {
-    for (const Ref<Component> component : m_scenes->FindAll<Component>()) {
-        if (component) CatchAndLog("OnFocus", [&] { component->OnFocus(focused); });
-    }
+    CallAllComponents(*m_scenes, "OnFocus", [=](Component& component) { component.OnFocus(focused); });
 }
 
 void Application::SetPaused(bool paused) {
     m_paused = paused;
-    for (const Ref<Component> component : m_scenes->FindAll<Component>()) {
-        if (component) CatchAndLog("OnPause", [&] { component->OnPause(paused); });
-    }
+    CallAllComponents(*m_scenes, "OnPause", [=](Component& component) { component.OnPause(paused); });
 }
 
 }  // namespace engine

@@ -59,8 +59,8 @@ public:
     /// Makes the next frame start without a pause, and may skip drawing the current one. This speeds up work
     /// that needs many frames, such as loading, while little moves on the screen. Call it in every frame of
     /// that work. After a few seconds, the calls have no effect any more.
-    void BoostFrameRate() { m_isBoosted = true; }
-    bool IsFrameRateBoosted() const { return m_isBoosted && !m_boostExpired; }
+    void BoostFrameRate() { m_boostRequested = true; }
+    bool IsFrameRateBoosted() const { return m_boostRequested && !m_boostExpired; }
 
     /// Ends Run() after the current frame. The first call runs the handlers of `OnQuit` and the components'
     /// OnQuit() callbacks before it returns. Later calls do nothing.
@@ -88,9 +88,13 @@ private:
     std::unique_ptr<Lifecycle> m_lifecycle;
     std::unique_ptr<Scenes> m_scenes;
     std::vector<std::function<void()>> m_steps[static_cast<size_t>(FrameMoment::Count)];
+    /// Game time in seconds that the fixed steps haven't covered yet.
     double m_fixedTime = 0;
     bool m_playing = true, m_paused = false;
-    bool m_isBoosted = false, m_boostExpired = false;
+    /// Whether BoostFrameRate() was called since the last frame of Run().
+    bool m_boostRequested = false;
+    /// Whether BoostFrameRate() has no effect at the moment, because it was called for too long.
+    bool m_boostExpired = false;
 };
 
 /// Now() returns the game time since the application's start, FrameTime() the game time that the last frame

@@ -22,6 +22,7 @@ namespace engine {
 template <typename... Args>
 class AwaitableCallback {
 public:
+    /// The callback's argument, or a tuple if there are several.
     using Value = decltype([] {
         if constexpr (sizeof...(Args) == 1)
             return std::tuple_element_t<0, std::tuple<Args...>>();
@@ -49,11 +50,14 @@ public:
 private:
     struct State : WaitStep {
         Got got{};
+        /// Whether the callback was called or the time limit has passed. Later calls are ignored.
         bool over = false;
+        /// The time limit, in game time.
         double end = 0;
 
         bool KeepWaiting() override {
-            over |= Application::Get().clock.Time() >= end;
+            const bool isTimeout = Application::Get().clock.Time() >= end;
+            if (isTimeout) over = true;
             return !over;
         }
         Got Result() { return std::move(got); }
@@ -77,6 +81,7 @@ public:
 private:
     std::function<bool()> m_condition;
     double m_end;
+    /// What the condition returned last.
     bool m_holds = false;
 };
 

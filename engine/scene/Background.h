@@ -43,10 +43,13 @@ public:
     /// Cancels the work if no thread has begun it; then there is no result. Otherwise blocks until it has
     /// finished. Call this before you change or destroy something that the work uses.
     void CancelOrWait() {
-        if (!m_work->begun.exchange(true))
+        const bool wasBegun = m_work->begun.exchange(true);
+        if (!wasBegun) {
             m_result = {};
-        else if (m_result.valid())
-            m_result.wait();
+            return;
+        }
+        // There is nothing to wait for if the work was cancelled before, or if Result() has been called.
+        if (m_result.valid()) m_result.wait();
     }
 
 private:
@@ -54,9 +57,11 @@ private:
         template <typename F>
         explicit Work(F&& work) : task(std::forward<F>(work)) {}
         void Run() {
-            if (!begun.exchange(true)) task();
+            const bool wasBegun = begun.exchange(true);
+            if (!wasBegun) task();
         }
         std::packaged_task<R()> task;
+        /// Set by the thread that runs the task, so that no other does. Cancelling the work also sets it.
         std::atomic<bool> begun{false};
     };
 

@@ -26,6 +26,7 @@ std::tm Clock::LocalTime(int64_t utcMilliseconds) {
 }
 
 void Clock::SetManual(int64_t utcMilliseconds) {
+    // The real time goes on from its current value. From now on, the wall clock is derived from it.
     m_manualTime = RealTime();
     m_manualUtc = utcMilliseconds - static_cast<int64_t>(m_manualTime * 1000);
     m_manual = true;
@@ -41,6 +42,7 @@ void Clock::BeginFrame() {
         passed = std::min(now - m_lastReal, LongestFrame);
         m_lastReal = now;
     }
+    // Other threads only read the clocks, so adding to them needs no atomic `+=`.
     m_unscaledFrameTime = static_cast<float>(passed);
     m_unscaledTime = m_unscaledTime + passed;
     m_frameTime = static_cast<float>(passed * m_scale);

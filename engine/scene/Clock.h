@@ -55,7 +55,9 @@ private:
     std::atomic<float> m_frameTime{0}, m_unscaledFrameTime{0}, m_scale{1};
     std::atomic<uint64_t> m_frames{0};
     std::atomic<bool> m_manual{false};
+    /// What the manual wall clock showed, or would have shown, at the application's start. In milliseconds.
     std::atomic<int64_t> m_manualUtc{0};
+    /// RealTime() at the start of the last frame. Not used by a manual clock.
     double m_lastReal = 0;
 };
 

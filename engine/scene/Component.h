@@ -100,23 +100,27 @@ private:
     friend class TaskScheduler;
     friend class SceneTree;
 
+    /// `Creating` lasts while OnPrepare() and OnCreated() run. `Destroyed` begins right before OnDestroyed().
     enum class Stage : uint8_t { Built, Creating, Created, Destroyed };
 
     SceneObject* m_owner = nullptr;
     const ComponentType* m_type = nullptr;
-    /// Index of this component in each of Lifecycle's three lists of frame callbacks, or NoPlace.
-    uint32_t m_places[3] = {NoPlace, NoPlace, NoPlace};
+    /// Index of this component in each of Lifecycle's three lists of frame callbacks, or NotListed.
+    uint32_t m_stepIndices[3] = {NotListed, NotListed, NotListed};
+    /// Counts up with each component that is created. OnStarted() callbacks run in this order.
     uint32_t m_creationOrder = 0;
     Stage m_stage = Stage::Built;
     bool m_enabled = true;
+    /// Whether OnEnabled() has been called, and OnDisabled() hasn't been called since.
     bool m_enableRan = false;
+    /// Whether OnStarted() has been called.
     bool m_started = false;
     /// The first of the component's running tasks, which form a linked list; null if there are none.
     TaskRecord* m_tasks = nullptr;
     /// Event bindings from scene data, copied with the object. Null if there are none.
     std::unique_ptr<std::vector<EventBinding>> m_bindings;
 
-    static constexpr uint32_t NoPlace = UINT32_MAX;
+    static constexpr uint32_t NotListed = UINT32_MAX;
 };
 
 }  // namespace engine

@@ -15,6 +15,7 @@ namespace {
 struct Registry {
     std::mutex mutex;
     std::map<std::string, std::unique_ptr<ComponentType>, std::less<>> types;
+    /// Types of modules that have been loaded again since.
     std::vector<std::unique_ptr<ComponentType>> replaced;
 };
 
@@ -26,17 +27,20 @@ Registry& Types() {
 }  // namespace
 
 ComponentType& ComponentType::Declare(const std::string& name, std::type_index index, Component* (*make)(),
-                                      uint32_t callbacks, bool settings) {
+                                      uint32_t callbacks, bool hasSettings) {
     std::lock_guard lock(Types().mutex);
     std::unique_ptr<ComponentType>& type = Types().types[name];
     // A module that is loaded again declares its types again. Keep the old ones, too, since there may still
     // be components of these types.
-    if (type && type->m_make != make) Types().replaced.push_back(std::move(type));
+    const bool isFromOldModule = type && type->m_make != make;
+    if (isFromOldModule) Types().replaced.push_back(std::move(type));
+
+    // `type` is null if the name is new, or if the old type has just been moved away.
     if (!type) {
         type.reset(new ComponentType(name, index));
         type->m_make = make;
         type->m_callbacks = callbacks;
-        type->m_settings = settings;
+        type->m_hasSettings = hasSettings;
     }
     return *type;
 }
@@ -44,13 +48,14 @@ ComponentType& ComponentType::Declare(const std::string& name, std::type_index i
 const ComponentType* ComponentType::Find(std::string_view name) {
     std::lock_guard lock(Types().mutex);
     const auto found = Types().types.find(name);
-    return found == Types().types.end() || !found->second->m_registered ? nullptr : found->second.get();
+    const bool isRegistered = found != Types().types.end() && found->second->m_registered;
+    return isRegistered ? found->second.get() : nullptr;
 }
 
 void ComponentType::CopySettings(const Component& from, Component& to, const CopyMap& map) const {
     if (m_copy)
         m_copy(from, to, map);
-    else if (!m_registered && !m_lossTold)
+    else if (!m_registered && !m_lossLogged)
         LogLostSettings(from);
 }
 
@@ -58,12 +63,14 @@ void ComponentType::CopySettings(const Component& from, Component& to, const Cop
 /// The settings can also come from a registered base class. Called once for each type.
 void ComponentType::LogLostSettings(const Component& from) const {
     std::lock_guard lock(Types().mutex);
-    Mutable(*this).m_lossTold = true;
-    const bool settings = m_settings || std::ranges::any_of(Types().types, [&](const auto& entry) {
-                              const ComponentType& type = *entry.second;
-                              return !type.m_fields.empty() && type.m_is(from);
-                          });
-    if (settings)
+    Mutable(*this).m_lossLogged = true;
+
+    const auto isBaseWithSettings = [&](const auto& entry) {
+        const ComponentType& type = *entry.second;
+        return !type.m_fields.empty() && type.m_is(from);
+    };
+    const bool losesSettings = m_hasSettings || std::ranges::any_of(Types().types, isBaseWithSettings);
+    if (losesSettings)
         LogError("The component type {0} isn't registered, so copies of an object lose its settings", m_name);
 }
 

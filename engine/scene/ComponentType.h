@@ -80,7 +80,7 @@ private:
     enum Callbacks : uint32_t { Frame = 1, FixedStep = 2, AfterFrame = 4, Start = 8, Listens = 16 };
 
     static ComponentType& Declare(const std::string& name, std::type_index index, Component* (*make)(),
-                                  uint32_t callbacks, bool settings);
+                                  uint32_t callbacks, bool hasSettings);
     static ComponentType& Mutable(const ComponentType& type) { return const_cast<ComponentType&>(type); }
 
     /// Returns the class that is created when a component T is added: usually T itself. If T or a base class
@@ -135,8 +135,13 @@ private:
     std::type_index m_index;
     Component* (*m_make)() = nullptr;
     uint32_t m_callbacks = 0;
-    bool m_settings = false, m_registered = false, m_lossTold = false;
+    /// Whether the class itself lists data members; see HasSettings().
+    bool m_hasSettings = false;
+    bool m_registered = false;
+    /// Whether LogLostSettings() has been called.
+    bool m_lossLogged = false;
     // Register() sets the members below if the component's class has a BOOST_DESCRIBE_CLASS.
+    /// Returns whether the component is of this class, or of a class derived from it.
     bool (*m_is)(const Component& component) = nullptr;
     void (*m_copy)(const Component& from, Component& to, const CopyMap& map) = nullptr;
     std::vector<DescribedMember> m_fields;

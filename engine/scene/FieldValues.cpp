@@ -22,17 +22,17 @@ Object* FieldReader::Find(const std::string& id) const {
 
 std::vector<std::string> FieldReader::ReadFields(void* object, std::span<const DescribedMember> members,
                                                  const JsonData& fields) const {
-    std::vector<std::string> damages;
+    std::vector<std::string> errors;
     for (const auto& [name, value] : fields.Members()) {
         const auto member = std::ranges::find(members, name, &DescribedMember::name);
         try {
             if (member == members.end()) throw JsonError(name + ": there is no such field");
             detail::ReadPart(value, name, *member->type, member->addressIn(object), *this);
         } catch (const JsonError& error) {
-            damages.push_back(error.what());
+            errors.push_back(error.what());
         }
     }
-    return damages;
+    return errors;
 }
 
 }  // namespace engine

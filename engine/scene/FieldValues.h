@@ -110,6 +110,8 @@ void CopySettings(const Component& from, Component& to, const CopyMap& map) {
     });
 }
 
+/// Returns the first of an event's arguments. Returns an empty value if there is none, or if its type has no
+/// JSON form.
 template <typename... Args>
 JsonData FirstArgument(const Args&... args) {
     if constexpr (sizeof...(Args) == 0) {
@@ -123,15 +125,21 @@ JsonData FirstArgument(const Args&... args) {
     }
 }
 
+/// Adds a handler to the event that makes the bound call.
 template <typename... Args>
 void Bind(Event<Args...>& event, EventBinding binding) {
     Component* target = binding.target.Get();
     if (!target) return;
-    event += {target, [binding = std::move(binding)](Args... args) {
-                  ComponentType::Call(*binding.target, binding.call,
-                                      binding.argument.IsNone() ? FirstArgument(args...) : binding.argument);
-              }};
+    auto onEvent = [binding = std::move(binding)](Args... args) {
+        const bool hasOwnArgument = !binding.argument.IsNone();
+        ComponentType::Call(*binding.target, binding.call,
+                            hasOwnArgument ? binding.argument : FirstArgument(args...));
+    };
+    event += {target, std::move(onEvent)};
 }
+
+// The next three functions call an operation that has no parameter, or one. `json` is the argument; if it's
+// empty, the operation gets a default value.
 
 template <typename T, typename C, typename R>
 void Call(T& target, R (C::*operation)(), const JsonData&) {
@@ -163,7 +171,8 @@ struct JsonForm<Ref<T>> {
 template <typename T>
 struct JsonForm<Asset<T>> {
     static void Read(const JsonData& json, Asset<T>& value, const JsonReadOptions&) {
-        const std::string& key = (json.IsString() ? json : json.At("asset")).AsText();
+        const JsonData& keyNode = json.IsString() ? json : json.At("asset");
+        const std::string& key = keyNode.AsText();
         const std::any asset = FieldReader::LoadAsset(typeid(T), key);
         const auto* loaded = std::any_cast<Asset<T>>(&asset);
         if (!loaded || !*loaded) throw JsonError("there is no asset " + key);
@@ -180,26 +189,32 @@ const ComponentType& ComponentType::Register() {
     if constexpr (DescribedRecord<T>) {
         type.m_is = [](const Component& component) { return dynamic_cast<const T*>(&component) != nullptr; };
         type.m_copy = &fields::CopySettings<T>;
-        boost::mp11::mp_for_each<describe_members<T, mod_any_access | mod_inherited>>([&](auto d) {
-            using D = decltype(d);
+
+        // `descriptor` describes one member of T: D::name is its name, D::pointer a pointer to the member.
+        const auto addEventOrField = [&](auto descriptor) {
+            using D = decltype(descriptor);
             using Value = std::remove_reference_t<decltype(std::declval<T&>().*D::pointer)>;
             if constexpr (fields::IsA<Value, Event>) {
-                type.m_events.push_back({D::name, [](Component& component, EventBinding binding) {
-                                             fields::Bind(static_cast<T&>(component).*D::pointer,
-                                                          std::move(binding));
-                                         }});
+                const auto bind = [](Component& component, EventBinding binding) {
+                    fields::Bind(static_cast<T&>(component).*D::pointer, std::move(binding));
+                };
+                type.m_events.push_back({D::name, bind});
             } else {
                 type.m_fields.push_back(MakeMember<T, D>());
             }
-        });
-        boost::mp11::mp_for_each<describe_members<T, mod_any_access | mod_function | mod_inherited>>(
-            [&](auto d) {
-                using D = decltype(d);
-                type.m_operations.push_back({D::name, [](Component& component, const JsonData& argument) {
-                                                 fields::Call(static_cast<T&>(component), D::pointer,
-                                                              argument);
-                                             }});
-            });
+        };
+        const auto addOperation = [&](auto descriptor) {
+            using D = decltype(descriptor);
+            const auto call = [](Component& component, const JsonData& argument) {
+                fields::Call(static_cast<T&>(component), D::pointer, argument);
+            };
+            type.m_operations.push_back({D::name, call});
+        };
+
+        using DataMembers = describe_members<T, mod_any_access | mod_inherited>;
+        using Functions = describe_members<T, mod_any_access | mod_function | mod_inherited>;
+        boost::mp11::mp_for_each<DataMembers>(addEventOrField);
+        boost::mp11::mp_for_each<Functions>(addOperation);
     }
     return type;
 }

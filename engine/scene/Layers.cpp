@@ -6,6 +6,7 @@ namespace engine::layers {
 
 namespace {
 
+/// The layers' names by number. Unused layers have an empty name.
 const std::array<std::string, 32>& Names() {
     static const std::array<std::string, 32> names = [] {
         std::array<std::string, 32> table;
@@ -30,8 +31,10 @@ const std::array<std::string, 32>& Names() {
 }  // namespace
 
 int ByName(std::string_view name) {
+    // An empty name would match the first unused layer.
+    if (name.empty()) return -1;
     for (size_t i = 0; i < Names().size(); ++i) {
-        if (!name.empty() && Names()[i] == name) return static_cast<int>(i);
+        if (Names()[i] == name) return static_cast<int>(i);
     }
     return -1;
 }

@@ -37,8 +37,11 @@ Lifecycle::~Lifecycle() { FreeDestroyed(); }
 // --- Becoming active
 
 void Lifecycle::Activate(const std::vector<SceneObject*>& tops) {
-    Due due;
+    DueComponents due;
     for (SceneObject* top : tops) MarkActive(*top, due);
+
+    // Run all OnCreated() callbacks before the first OnEnabled(). Each callback may deactivate or destroy the
+    // objects that come after it.
     for (const Ref<Component>& component : due) {
         if (component && component->Owner().ActiveInHierarchy()) Create(*component);
     }
@@ -47,7 +50,8 @@ void Lifecycle::Activate(const std::vector<SceneObject*>& tops) {
     }
 }
 
-void Lifecycle::MarkActive(SceneObject& object, Due& due) {
+/// Marks the object, and those below it, as active in the hierarchy. Adds their components to `due`.
+void Lifecycle::MarkActive(SceneObject& object, DueComponents& due) {
     if (!object.m_active || object.m_dying) return;
     object.m_activeInHierarchy = true;
     due.insert(due.end(), object.m_components.begin(), object.m_components.end());
@@ -58,25 +62,32 @@ void Lifecycle::OnAdded(Component& component) {
     if (!component.Owner().ActiveInHierarchy()) return;
     const Ref<Component> added = &component;
     Create(component);
+    // OnCreated() may have destroyed the component.
     if (added) Enable(component);
 }
 
 void Lifecycle::Create(Component& component) {
-    if (component.m_stage != Component::Stage::Built) return;
+    const bool wasCreatedBefore = component.m_stage != Component::Stage::Built;
+    if (wasCreatedBefore) return;
+
     const Ref<Component> created = &component;
     component.m_stage = Component::Stage::Creating;
-    component.m_creationOrder = ++m_created;
+    ++m_created;
+    component.m_creationOrder = m_created;
     RunCallback(component, "OnPrepare", [&] { component.OnPrepare(); });
     RunCallback(component, "OnCreated", [&] { component.OnCreated(); });
-    if (created && component.m_stage == Component::Stage::Creating)
-        component.m_stage = Component::Stage::Created;
+
+    // The callbacks may have destroyed the component.
+    const bool stillExists = created && component.m_stage == Component::Stage::Creating;
+    if (stillExists) component.m_stage = Component::Stage::Created;
 }
 
 void Lifecycle::Enable(Component& component) {
     // While OnCreated() is still running, do nothing: its caller enables the component afterwards.
-    const bool due = component.m_stage == Component::Stage::Created && component.m_enabled &&
-                     !component.m_enableRan && component.Owner().ActiveInHierarchy();
-    if (!due) return;
+    const bool isDue = component.m_stage == Component::Stage::Created && component.m_enabled &&
+                       !component.m_enableRan && component.Owner().ActiveInHierarchy();
+    if (!isDue) return;
+
     component.m_enableRan = true;
     ScheduleCallbacks(component);
     RunCallback(component, "OnJoin", [&] { component.OnJoin(); });
@@ -86,8 +97,10 @@ void Lifecycle::Enable(Component& component) {
 // --- Becoming inactive
 
 void Lifecycle::Deactivate(SceneObject& top) {
-    Due due;
+    DueComponents due;
     MarkInactive(top, due);
+
+    // A callback may activate an object again. Its components then stay enabled and keep their tasks.
     for (const Ref<Component>& component : due) {
         if (component && !component->Owner().ActiveInHierarchy()) Disable(*component);
     }
@@ -96,7 +109,8 @@ void Lifecycle::Deactivate(SceneObject& top) {
     }
 }
 
-void Lifecycle::MarkInactive(SceneObject& object, Due& due) {
+/// Marks the object, and those below it, as inactive in the hierarchy. Adds their components to `due`.
+void Lifecycle::MarkInactive(SceneObject& object, DueComponents& due) {
     if (!object.m_activeInHierarchy) return;
     object.m_activeInHierarchy = false;
     due.insert(due.end(), object.m_components.begin(), object.m_components.end());
@@ -117,10 +131,19 @@ void Lifecycle::Destroy(SceneObject& object) {
     if (object.m_dying) return;
     MarkDying(object);
     Deactivate(object);
+
     // A callback may add components, or objects below `object`, so repeat until all are destroyed.
-    for (Due due; CollectComponents(object, due), !due.empty(); due.clear()) RunOnDestroyed(due);
+    DueComponents remaining;
+    CollectComponents(object, remaining);
+    while (!remaining.empty()) {
+        RunOnDestroyed(remaining);
+        remaining.clear();
+        CollectComponents(object, remaining);
+    }
+
     // Do nothing more if a callback has destroyed the parent, and this object with it.
     if (!object.Alive()) return;
+
     SceneObject* parent = object.Parent();
     SceneTree::Detach(object);
     QueueForDeletion(object);
@@ -132,26 +155,32 @@ void Lifecycle::MarkDying(SceneObject& object) {
     object.m_transform->m_children.Each([](Transform& child) { MarkDying(child.Owner()); });
 }
 
-void Lifecycle::CollectComponents(SceneObject& object, Due& due) {
+/// Adds the components of the object, and of those below it, to `due`, except those that are destroyed
+/// already.
+void Lifecycle::CollectComponents(SceneObject& object, DueComponents& due) {
     for (Component* component : object.m_components) {
         if (component->m_stage != Component::Stage::Destroyed) due.push_back(component);
     }
     object.m_transform->m_children.Each([&](Transform& child) { CollectComponents(child.Owner(), due); });
 }
 
-void Lifecycle::RunOnDestroyed(const Due& due) {
+/// Runs the last callbacks of these components, and stops their tasks.
+void Lifecycle::RunOnDestroyed(const DueComponents& due) {
     for (const Ref<Component>& component : due) {
         if (component) Disable(*component);
         // OnDisabled() may have destroyed the component.
-        if (!component || component->m_stage == Component::Stage::Destroyed) continue;
+        const bool isDestroyed = !component || component->m_stage == Component::Stage::Destroyed;
+        if (isDestroyed) continue;
+
         component->StopAllTasks();
-        const bool created = component->m_stage != Component::Stage::Built;
+        const bool wasCreated = component->m_stage != Component::Stage::Built;
         component->m_stage = Component::Stage::Destroyed;
-        if (created) RunCallback(*component, "OnDestroyed", [&] { component->OnDestroyed(); });
+        if (wasCreated) RunCallback(*component, "OnDestroyed", [&] { component->OnDestroyed(); });
     }
 }
 
 void Lifecycle::QueueForDeletion(SceneObject& object) {
+    // Objects that a callback has added during the destruction aren't marked yet.
     object.m_dying = true;
     object.m_scene = nullptr;
     object.m_activeInHierarchy = false;
@@ -167,11 +196,17 @@ void Lifecycle::QueueForDeletion(Component& component) {
 }
 
 void Lifecycle::Destroy(Component& component) {
-    if (component.m_stage == Component::Stage::Destroyed || component.Owner().m_dying) return;
-    if (&component == component.Owner().m_transform) {
+    // The destruction of an object also destroys its components.
+    const bool isBeingDestroyed =
+        component.m_stage == Component::Stage::Destroyed || component.Owner().m_dying;
+    if (isBeingDestroyed) return;
+
+    const bool isTransform = &component == component.Owner().m_transform;
+    if (isTransform) {
         LogError("The transform of \"{0}\" can't be destroyed without its object", component.Owner().Name());
         return;
     }
+
     RunOnDestroyed({&component});
     // Do nothing more if a callback has destroyed the component's object, and the component with it.
     if (!component.Alive()) return;
@@ -191,12 +226,17 @@ void Lifecycle::FreeDestroyed() {
 
 // --- Listeners
 
-void Lifecycle::SetHasListeners(SceneObject& object) { object.m_hasListeners = g_anyListener = true; }
+void Lifecycle::SetHasListeners(SceneObject& object) {
+    object.m_hasListeners = true;
+    g_anyListener = true;
+}
 
 void Lifecycle::NotifyBranch(SceneObject& object, void (HierarchyListener::*event)()) {
     if (!g_anyListener) return;
+
+    // Listeners may change the hierarchy, so find all objects before the first call.
     std::vector<Ref<SceneObject>> objects;
-    object.Walk(false, [&](SceneObject& below) {
+    object.Walk(/*withInactive=*/false, [&](SceneObject& below) {
         if (below.m_hasListeners) objects.emplace_back(&below);
     });
     for (const Ref<SceneObject>& below : objects) {
@@ -206,60 +246,86 @@ void Lifecycle::NotifyBranch(SceneObject& object, void (HierarchyListener::*even
 
 // --- Frame steps
 
+/// Adds an enabled component to the lists of the callbacks that it overrides. Before its start, the component
+/// only waits for OnStarted(); RunStarts() then calls this function again.
 void Lifecycle::ScheduleCallbacks(Component& component) {
+    const uint32_t callbacks = component.m_type->m_callbacks;
     if (!component.m_started) {
-        const bool waits = (component.m_type->m_callbacks & ~ComponentType::Listens) != 0;
-        if (waits) m_starts.push_back(&component);
+        const bool hasStartOrFrameCallbacks = (callbacks & ~ComponentType::Listens) != 0;
+        if (hasStartOrFrameCallbacks) m_starts.push_back(&component);
         return;
     }
+
     for (int kind = 0; kind < StepKinds; ++kind) {
-        if (!(component.m_type->m_callbacks & StepBits[kind])) continue;
-        component.m_places[kind] = static_cast<uint32_t>(m_lists[kind].places.size());
-        m_lists[kind].places.push_back(&component);
+        const bool overridesCallback = (callbacks & StepBits[kind]) != 0;
+        if (!overridesCallback) continue;
+        std::vector<Component*>& components = m_lists[kind].components;
+        component.m_stepIndices[kind] = static_cast<uint32_t>(components.size());
+        components.push_back(&component);
     }
 }
 
 void Lifecycle::UnscheduleCallbacks(Component& component) {
     for (int kind = 0; kind < StepKinds; ++kind) {
-        uint32_t& place = component.m_places[kind];
-        if (place == Component::NoPlace) continue;
-        m_lists[kind].places[place] = nullptr;
+        uint32_t& index = component.m_stepIndices[kind];
+        if (index == Component::NotListed) continue;
+        m_lists[kind].components[index] = nullptr;
         ++m_lists[kind].holes;
-        place = Component::NoPlace;
+        index = Component::NotListed;
     }
 }
 
+/// Sorts the components by the order in which they were created. Destroyed ones come first.
+void Lifecycle::SortByCreation(DueComponents& components) {
+    const auto orderOf = [](const Ref<Component>& component) {
+        return component ? component->m_creationOrder : 0;
+    };
+    std::stable_sort(components.begin(), components.end(),
+                     [&](const auto& a, const auto& b) { return orderOf(a) < orderOf(b); });
+}
+
 void Lifecycle::RunStarts() {
+    // OnStarted() may enable more components. These start in the same frame, after the others.
     while (!m_starts.empty()) {
-        Due due;
+        DueComponents due;
         due.swap(m_starts);
-        const auto order = [](const Ref<Component>& c) { return c ? c->m_creationOrder : 0; };
-        std::stable_sort(due.begin(), due.end(),
-                         [&](const auto& a, const auto& b) { return order(a) < order(b); });
+        SortByCreation(due);
         for (const Ref<Component>& component : due) {
-            if (!component || !component->m_enableRan || component->m_started) continue;
+            // A component that was disabled and enabled again is listed twice.
+            const bool isDue = component && component->m_enableRan && !component->m_started;
+            if (!isDue) continue;
+
             component->m_started = true;
+            // From now on, the component gets its frame callbacks.
             ScheduleCallbacks(*component);
             RunCallback(*component, "OnStarted", [&] { component->OnStarted(); });
         }
     }
 }
 
+/// Calls `call` for all components that override this kind of frame callback.
 template <typename Call>
 void Lifecycle::Run(StepKind kind, Call&& call) {
+    constexpr size_t PrefetchDistance = 12;
+    constexpr size_t CacheLine = 64;
+
     StepList& list = m_lists[kind];
-    if (list.holes > 0) RemoveHoles(list);
+    if (list.holes > 0) RemoveHoles(kind);
+
     // Components that are added during this run get their first call in the next one.
-    const size_t end = list.places.size();
+    const size_t end = list.components.size();
+    // The inner loop makes the calls. If one throws, the outer loop continues with the next component.
     for (size_t i = 0; i < end; ++i) {
         Component* component = nullptr;
         try {
             for (; i < end; ++i) {
                 // Components are scattered in memory, so prefetch the next ones.
-                const char* soon = reinterpret_cast<const char*>(list.places[std::min(i + 12, end - 1)]);
-                __builtin_prefetch(soon);
-                __builtin_prefetch(soon + 64);
-                component = list.places[i];
+                const Component* later = list.components[std::min(i + PrefetchDistance, end - 1)];
+                const char* address = reinterpret_cast<const char*>(later);
+                __builtin_prefetch(address);
+                __builtin_prefetch(address + CacheLine);
+
+                component = list.components[i];
                 if (component) call(*component);
             }
         } catch (const std::exception& error) {
@@ -280,10 +346,11 @@ void Lifecycle::RunAfterFrames() {
     Run(AfterFrames, [](Component& component) { component.OnAfterFrame(); });
 }
 
-void Lifecycle::RemoveHoles(StepList& list) {
-    const auto kind = static_cast<size_t>(&list - m_lists);
-    std::erase(list.places, nullptr);
-    for (size_t i = 0; i < list.places.size(); ++i) list.places[i]->m_places[kind] = static_cast<uint32_t>(i);
+void Lifecycle::RemoveHoles(StepKind kind) {
+    StepList& list = m_lists[kind];
+    std::erase(list.components, nullptr);
+    for (size_t i = 0; i < list.components.size(); ++i)
+        list.components[i]->m_stepIndices[kind] = static_cast<uint32_t>(i);
     list.holes = 0;
 }
 

@@ -47,8 +47,9 @@ public:
         boost::container::small_vector<Ref<Component>, 8> components(object.m_components.begin(),
                                                                      object.m_components.end());
         for (const Ref<Component>& component : components) {
-            auto* listener =
-                component && component->m_enableRan ? dynamic_cast<Interface*>(component.Get()) : nullptr;
+            const bool isEnabled = component && component->m_enableRan;
+            if (!isEnabled) continue;
+            auto* listener = dynamic_cast<Interface*>(component.Get());
             if (listener) CatchAndLog(component->Type().Name(), [&] { (listener->*event)(args...); });
         }
     }
@@ -62,32 +63,37 @@ public:
     static void NotifyBranch(SceneObject& object, void (HierarchyListener::*event)());
 
 private:
-    using Due = std::vector<Ref<Component>>;
+    /// Components whose callbacks are due. A Ref becomes null if an earlier callback destroys its component.
+    using DueComponents = std::vector<Ref<Component>>;
     enum StepKind { Frames, FixedSteps, AfterFrames, StepKinds };
 
     /// Components that override the same frame callback, such as OnFrame(), in the order in which they were
-    /// added. A removed component leaves a null in `places` until the next run of these callbacks.
+    /// added. A removed component leaves a hole, which is a null in `components`, until the next run of these
+    /// callbacks.
     struct StepList {
-        std::vector<Component*> places;
+        std::vector<Component*> components;
         size_t holes = 0;
     };
 
-    static void MarkActive(SceneObject& object, Due& due);
-    static void MarkInactive(SceneObject& object, Due& due);
-    static void CollectComponents(SceneObject& object, Due& due);
+    static void MarkActive(SceneObject& object, DueComponents& due);
+    static void MarkInactive(SceneObject& object, DueComponents& due);
+    static void CollectComponents(SceneObject& object, DueComponents& due);
     static void MarkDying(SceneObject& object);
     void Create(Component& component);
     void ScheduleCallbacks(Component& component);
     void UnscheduleCallbacks(Component& component);
-    void RunOnDestroyed(const Due& due);
+    void RunOnDestroyed(const DueComponents& due);
     void QueueForDeletion(SceneObject& object);
     void QueueForDeletion(Component& component);
+    static void SortByCreation(DueComponents& components);
     template <typename Call>
     void Run(StepKind kind, Call&& call);
-    void RemoveHoles(StepList& list);
+    void RemoveHoles(StepKind kind);
 
     StepList m_lists[StepKinds];
-    Due m_starts;
+    /// Enabled components that wait for their OnStarted().
+    DueComponents m_starts;
+    /// Number of components that have been created so far.
     uint32_t m_created = 0;
     std::vector<Component*> m_deadComponents;
     std::vector<SceneObject*> m_deadObjects;

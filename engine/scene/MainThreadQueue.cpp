@@ -12,7 +12,8 @@ MainThreadQueue& MainThreadQueue::Get() {
 
 void MainThreadQueue::Queue(std::function<void()> action, double delay) {
     std::lock_guard lock(m_mutex);
-    if (!m_clock) return;
+    const bool isClosed = !m_clock;
+    if (isClosed) return;
     if (delay == 0)
         m_actions.push_back(std::move(action));
     else
@@ -24,34 +25,37 @@ void MainThreadQueue::Open(const Clock& clock) {
     m_clock = &clock;
 }
 
+void MainThreadQueue::RunCurrentActions() {
+    for (const auto& action : m_current) CatchAndLog("Main-thread queue", action);
+    m_current.clear();
+}
+
 void MainThreadQueue::Update() {
+    // Run the actions without the lock, since they may queue others.
     {
         std::lock_guard lock(m_mutex);
         m_current.swap(m_actions);
     }
-    for (const auto& action : m_current) CatchAndLog("Main-thread queue", action);
-    m_current.clear();
+    RunCurrentActions();
 
     // Look for delayed actions only after running the others: those may have queued actions with a negative
     // delay, which are due at once.
     {
         std::lock_guard lock(m_mutex);
-        size_t kept = 0;
+        const auto isDue = [this](const Delayed& delayed) { return delayed.due <= m_clock->Time(); };
         for (Delayed& delayed : m_delayed) {
-            if (delayed.due <= m_clock->Time())
-                m_current.push_back(std::move(delayed.action));
-            else
-                std::swap(m_delayed[kept++], delayed);
+            if (isDue(delayed)) m_current.push_back(std::move(delayed.action));
         }
-        m_delayed.resize(kept);
+        std::erase_if(m_delayed, isDue);
     }
-    for (const auto& action : m_current) CatchAndLog("Main-thread queue", action);
-    m_current.clear();
+    RunCurrentActions();
 }
 
 void MainThreadQueue::Close() {
+    // These outlive the lock, since destructors of the actions may call Queue().
     std::vector<std::function<void()>> actions;
     std::vector<Delayed> delayed;
+
     std::lock_guard lock(m_mutex);
     m_clock = nullptr;
     actions.swap(m_actions);
@@ -59,6 +63,7 @@ void MainThreadQueue::Close() {
 }
 
 void ReleaseOnMainThread(std::shared_ptr<void> thing) {
+    // The action does nothing. The main thread destroys it after its run, and `thing` with it.
     MainThreadQueue::Get().Queue([thing = std::move(thing)] {});
 }
 

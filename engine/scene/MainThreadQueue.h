@@ -34,10 +34,16 @@ private:
         std::function<void()> action;
     };
 
+    void RunCurrentActions();
+
     std::mutex m_mutex;
     /// The clock that measures the delays; null while the queue is closed.
     const Clock* m_clock = nullptr;
-    std::vector<std::function<void()>> m_actions, m_current;
+    /// Actions without a delay, for the next Update().
+    std::vector<std::function<void()>> m_actions;
+    /// The actions that Update() is running. Only the main thread uses this list, so they run without the
+    /// mutex.
+    std::vector<std::function<void()>> m_current;
     std::vector<Delayed> m_delayed;
 };
 

@@ -13,7 +13,10 @@ MessageBus& MessageBus::Get() { return Application::Get().bus; }
 MessageBus::Subscribers& MessageBus::SubscribersOf(std::string_view topic) {
     const auto found = m_topics.find(topic);
     if (found != m_topics.end()) return found->second;
-    return m_topics.emplace(topic, Subscribers{std::string(topic), std::make_shared<List>()}).first->second;
+
+    Subscribers subscribers{.topic = std::string(topic), .list = std::make_shared<List>()};
+    const auto added = m_topics.emplace(topic, std::move(subscribers)).first;
+    return added->second;
 }
 
 /// Returns the topic's list of handlers for modification. Copies the list first if a running Post() iterates
@@ -28,15 +31,18 @@ MessageBus::List& MessageBus::ListToModify(Subscribers& subscribers) {
 /// the list before they destroy the result, since the destructor of a handler may call the bus again.
 template <typename Leaves>
 MessageBus::List MessageBus::ExtractEntries(List& list, Leaves leaves) {
-    const auto rest =
+    // Move the leaving entries behind the others, then out of the list.
+    const auto firstLeaving =
         std::stable_partition(list.begin(), list.end(), [&](const Entry& entry) { return !leaves(entry); });
-    List out(std::make_move_iterator(rest), std::make_move_iterator(list.end()));
-    list.erase(rest, list.end());
-    return out;
+    List removed(std::make_move_iterator(firstLeaving), std::make_move_iterator(list.end()));
+    list.erase(firstLeaving, list.end());
+    return removed;
 }
 
 void MessageBus::MarkChanged(Subscribers& subscribers) {
-    if (!std::exchange(subscribers.changed, true)) m_changed.push_back(&subscribers);
+    if (subscribers.changed) return;
+    subscribers.changed = true;
+    m_changed.push_back(&subscribers);
 }
 
 void MessageBus::Subscribe(std::string_view topic, Handler handler, bool immediate, std::string filter) {
@@ -52,18 +58,22 @@ void MessageBus::Add(std::string_view topic, std::shared_ptr<const Listener> lis
                      std::string filter) {
     Subscribers& subscribers = SubscribersOf(topic);
     List& list = ListToModify(subscribers);
-    List gone;
+
     // Before the list grows, remove the handlers whose owners are destroyed. On a topic without posts,
     // nothing else does that.
-    if (list.size() == list.capacity())
-        gone = ExtractEntries(list, [](const Entry& entry) { return entry.listener->Expired(); });
+    List removed;  // destroyed at the end of this function, when the list is complete
+    const bool wouldGrow = list.size() == list.capacity();
+    if (wouldGrow)
+        removed = ExtractEntries(list, [](const Entry& entry) { return entry.listener->Expired(); });
+
     const auto found = std::find_if(list.begin(), list.end(),
-                                    [&](const Entry& entry) { return entry.listener->Same(*listener); });
-    if (found == list.end()) {
-        list.push_back({std::move(listener), std::move(filter), immediate});
+                                    [&](const Entry& entry) { return entry.listener->Equals(*listener); });
+    const bool isNew = found == list.end();
+    if (isNew) {
+        list.push_back({.listener = std::move(listener), .filter = std::move(filter), .active = immediate});
     } else {
         found->leaving = false;
-        found->active |= immediate;
+        if (immediate) found->active = true;
         found->filter = std::move(filter);
     }
     if (!immediate) MarkChanged(subscribers);
@@ -72,31 +82,40 @@ void MessageBus::Add(std::string_view topic, std::shared_ptr<const Listener> lis
 void MessageBus::Remove(std::string_view topic, const Listener& listener, bool immediate) {
     Subscribers& subscribers = SubscribersOf(topic);
     List& list = ListToModify(subscribers);
-    const auto same = [&](const Entry& entry) { return entry.listener->Same(listener); };
+    const auto isListener = [&](const Entry& entry) { return entry.listener->Equals(listener); };
     if (immediate) {
-        const List gone = ExtractEntries(list, same);
+        // The handler is destroyed at the end of this block, when the list is complete.
+        const List removed = ExtractEntries(list, isListener);
         return;
     }
-    const auto found = std::find_if(list.begin(), list.end(), same);
+
+    // The next Update() removes the handler. Until then, it still gets messages.
+    const auto found = std::find_if(list.begin(), list.end(), isListener);
     if (found == list.end()) return;
     found->leaving = true;
     MarkChanged(subscribers);
 }
 
 void MessageBus::UnsubscribeAll(std::string_view topic) {
-    const List gone = std::exchange(ListToModify(SubscribersOf(topic)), {});
+    // Destroy the handlers when the list is empty already, since their destructors may call the bus again.
+    List& list = ListToModify(SubscribersOf(topic));
+    const List removed = std::exchange(list, {});
 }
 
 void MessageBus::Post(std::string_view topic, Payload payload, double delay, std::string filter) {
     if (delay > 0) {
-        m_delayed.push_back(
-            {m_clock.Time() + delay, std::string(topic), std::move(filter), std::move(payload)});
+        m_delayed.push_back({.due = m_clock.Time() + delay,
+                             .topic = std::string(topic),
+                             .filter = std::move(filter),
+                             .payload = std::move(payload)});
         return;
     }
+
     const auto found = m_topics.find(topic);
     if (found != m_topics.end()) {
         Deliver(found->second, {found->second.topic, payload, filter});
     } else if (m_trace) {
+        // Nobody has ever subscribed to this topic, but the trace gets every message.
         const std::string name(topic);
         m_trace({name, payload, filter});
     }
@@ -104,13 +123,18 @@ void MessageBus::Post(std::string_view topic, Payload payload, double delay, std
 
 void MessageBus::Deliver(Subscribers& subscribers, const Message& message) {
     if (m_trace) m_trace(message);
+
+    // While this pointer exists, handlers that change the subscriptions change a copy of the list.
     const std::shared_ptr<const List> list = subscribers.list;
     for (const Entry& entry : *list) {
-        if (!entry.active || (!entry.filter.empty() && entry.filter != message.filter)) continue;
+        const bool matchesFilter = entry.filter.empty() || entry.filter == message.filter;
+        if (!entry.active || !matchesFilter) continue;
         if (entry.listener->Expired()) {
+            // The next Update() removes the handler.
             MarkChanged(subscribers);
             continue;
         }
+
         try {
             entry.listener->HandleMessage(message);
         } catch (const std::exception& error) {
@@ -127,22 +151,38 @@ void MessageBus::LogTypeMismatch(const Message& message, const std::string& want
 }
 
 void MessageBus::Update() {
-    for (Subscribers* subscribers : std::exchange(m_changed, {})) {
+    ApplyChanges();
+    PostDueMessages();
+}
+
+/// Activates and removes handlers for which Subscribe() and Unsubscribe() have left that to Update().
+void MessageBus::ApplyChanges() {
+    // The destructors of removed handlers may mark topics again. Those wait for the next Update().
+    const std::vector<Subscribers*> changedTopics = std::exchange(m_changed, {});
+    for (Subscribers* subscribers : changedTopics) {
         subscribers->changed = false;
         List& list = ListToModify(*subscribers);
         for (Entry& entry : list) entry.active = true;
-        const List gone = ExtractEntries(
+        // These handlers are destroyed at the end of this pass, when the list is complete.
+        const List removed = ExtractEntries(
             list, [](const Entry& entry) { return entry.leaving || entry.listener->Expired(); });
     }
+}
+
+void MessageBus::PostDueMessages() {
     if (m_delayed.empty()) return;
+
+    // Take the messages out of the list first, since handlers may post more delayed messages.
+    const auto isDue = [this](const Delayed& delayed) { return delayed.due <= m_clock.Time(); };
     std::vector<Delayed> due;
-    std::erase_if(m_delayed, [&](Delayed& delayed) {
-        if (delayed.due > m_clock.Time()) return false;
-        due.push_back(std::move(delayed));
-        return true;
-    });
+    for (Delayed& delayed : m_delayed) {
+        if (isDue(delayed)) due.push_back(std::move(delayed));
+    }
+    if (due.empty()) return;
+    std::erase_if(m_delayed, isDue);
+
     for (Delayed& delayed : due)
-        Post(delayed.topic, std::move(delayed.payload), 0, std::move(delayed.filter));
+        Post(delayed.topic, std::move(delayed.payload), /*delay=*/0, std::move(delayed.filter));
 }
 
 }  // namespace engine

@@ -104,7 +104,8 @@ private:
     struct Listener {
         virtual ~Listener() = default;
         virtual void HandleMessage(const Message& message) const = 0;
-        virtual bool Same(const Listener& other) const = 0;
+        /// Returns whether both have the same handler, with the same payload type.
+        virtual bool Equals(const Listener& other) const = 0;
         /// Returns whether the handler's owner is destroyed.
         virtual bool Expired() const = 0;
     };
@@ -114,7 +115,9 @@ private:
     struct Entry {
         std::shared_ptr<const Listener> listener;
         std::string filter;
+        /// Whether the handler gets messages already. If not, the next Update() activates it.
         bool active = false;
+        /// Whether the next Update() removes the handler.
         bool leaving = false;
     };
     using List = std::vector<Entry>;
@@ -125,6 +128,7 @@ private:
         /// `m_changed`.
         bool changed = false;
     };
+    /// A message that Update() posts at the game time `due`.
     struct Delayed {
         double due;
         std::string topic, filter;
@@ -142,6 +146,8 @@ private:
     template <typename Leaves>
     static List ExtractEntries(List& list, Leaves leaves);
     void MarkChanged(Subscribers& subscribers);
+    void ApplyChanges();
+    void PostDueMessages();
 
     const Clock& m_clock;
     std::unordered_map<std::string, Subscribers, TextHash, std::equal_to<>> m_topics;
@@ -161,17 +167,23 @@ struct MessageBus::HandlerOf final : Listener {
         } else if constexpr (std::is_same_v<T, Message>) {
             handler(message);
         } else if constexpr (requires { typename T::element_type; }) {
-            const T record = message.payload.template GetShared<typename T::element_type>();
-            if (record) return handler(record);
-            LogTypeMismatch(message, TypeName<T>());
+            // T is a std::shared_ptr. The payload may also point to an object of a derived class.
+            const T object = message.payload.template GetShared<typename T::element_type>();
+            if (object)
+                handler(object);
+            else
+                LogTypeMismatch(message, TypeName<T>());
         } else {
-            if (const auto value = message.payload.template Get<T>()) return handler(*value);
-            LogTypeMismatch(message, TypeName<T>());
+            const auto value = message.payload.template Get<T>();
+            if (value)
+                handler(*value);
+            else
+                LogTypeMismatch(message, TypeName<T>());
         }
     }
-    bool Same(const Listener& other) const override {
-        const auto* same = dynamic_cast<const HandlerOf*>(&other);
-        return same && same->handler == handler;
+    bool Equals(const Listener& other) const override {
+        const auto* sameType = dynamic_cast<const HandlerOf*>(&other);
+        return sameType && sameType->handler == handler;
     }
     bool Expired() const override { return handler.Expired(); }
 

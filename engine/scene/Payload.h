@@ -45,13 +45,13 @@ public:
 
 private:
     struct Kind {
-        const std::string& (*name)();
+        const std::string& (*name)() = nullptr;
         /// Only for numbers: reads the value. A long double can hold the values of all other number types.
-        long double (*number)(const std::any& value);
+        long double (*number)(const std::any& value) = nullptr;
         // Only for payloads that are a `std::shared_ptr`; see GetShared(). `holder` returns a copy of it,
         // which keeps the object alive. `throwPointer` throws a plain pointer to the object.
-        std::shared_ptr<const void> (*holder)(const std::any& value);
-        void (*throwPointer)(const std::any& value);
+        std::shared_ptr<const void> (*holder)(const std::any& value) = nullptr;
+        void (*throwPointer)(const std::any& value) = nullptr;
     };
 
     template <typename T>
@@ -60,31 +60,38 @@ private:
     template <typename T>
     static constexpr Kind MakeKind(const T*) {
         if constexpr (IsNumber<T>)
-            return {&TypeName<T>,
-                    [](const std::any& value) -> long double { return std::any_cast<T>(value); }};
+            return {.name = &TypeName<T>,
+                    .number = [](const std::any& value) -> long double { return std::any_cast<T>(value); }};
         else
-            return {&TypeName<T>};
+            return {.name = &TypeName<T>};
     }
     template <typename T>
     static constexpr Kind MakeKind(const std::shared_ptr<T>*) {
         using Pointer = std::shared_ptr<T>;
-        return {&TypeName<Pointer>, nullptr,
-                [](const std::any& value) -> std::shared_ptr<const void> {
-                    return std::any_cast<Pointer>(value);
-                },
-                [](const std::any& value) { throw std::any_cast<const Pointer&>(value).get(); }};
+        return {
+            .name = &TypeName<Pointer>,
+            .holder = [](const std::any& value) -> std::shared_ptr<const void> {
+                return std::any_cast<Pointer>(value);
+            },
+            .throwPointer = [](const std::any& value) { throw std::any_cast<const Pointer&>(value).get(); }};
     }
     template <typename T>
     static constexpr Kind KindOf = MakeKind(static_cast<const T*>(nullptr));
 
     template <typename T>
     std::optional<T> Number() const {
-        if (const T* same = std::any_cast<T>(&m_value)) return *same;
-        if (!m_kind || !m_kind->number) return std::nullopt;
+        if (const T* exact = std::any_cast<T>(&m_value)) return *exact;
+        const bool isNumber = m_kind && m_kind->number;
+        if (!isNumber) return std::nullopt;
+
         const long double number = m_kind->number(m_value);
-        if (number >= std::numeric_limits<T>::lowest() && number <= std::numeric_limits<T>::max()) {
+        const bool isInRange =
+            number >= std::numeric_limits<T>::lowest() && number <= std::numeric_limits<T>::max();
+        if (isInRange) {
             const T result = static_cast<T>(number);
-            if (std::is_floating_point_v<T> || result == number) return result;
+            // A fraction doesn't fit into an integer. Floating-point types may round.
+            const bool fits = std::is_floating_point_v<T> || result == number;
+            if (fits) return result;
         }
         LogOutOfRange(TypeName<T>());
         return std::nullopt;
@@ -97,15 +104,18 @@ private:
 
 template <typename T>
 std::shared_ptr<T> Payload::GetShared() const {
-    if (const auto* same = std::any_cast<std::shared_ptr<T>>(&m_value)) return *same;
-    if (!m_kind || !m_kind->throwPointer) return nullptr;
+    if (const auto* exact = std::any_cast<std::shared_ptr<T>>(&m_value)) return *exact;
+    const bool isSharedPointer = m_kind && m_kind->throwPointer;
+    if (!isSharedPointer) return nullptr;
+
     // Throw the pointer to find out whether T is a base class of the object's class: `catch (T*)` also
     // catches pointers to derived classes. A cast isn't possible, since no code here knows both classes.
     try {
         m_kind->throwPointer(m_value);
-    } catch (T* record) {
-        return {m_kind->holder(m_value), record};
+    } catch (T* object) {
+        return {m_kind->holder(m_value), object};
     } catch (...) {
+        // The object is no T.
     }
     return nullptr;
 }

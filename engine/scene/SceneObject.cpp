@@ -8,8 +8,18 @@
 namespace engine {
 
 namespace {
+
 const ComponentType* g_rectangleType = nullptr;
+
+/// Returns the local scale that gives an object this world scale below a parent. An axis on which the
+/// parent's scale is 0 keeps the world scale.
+Vector3 LocalScaleBelow(Vector3 parentScale, Vector3 worldScale) {
+    const auto divide = [](float world, float parent) { return parent == 0 ? world : world / parent; };
+    return {divide(worldScale.x, parentScale.x), divide(worldScale.y, parentScale.y),
+            divide(worldScale.z, parentScale.z)};
 }
+
+}  // namespace
 
 void SceneObject::SetLayer(int layer) {
     m_layer = layer;
@@ -26,7 +36,8 @@ const ComponentType& SceneObject::RectangleType() {
 
 SceneObject* SceneObject::Create(std::string name, SceneObject* parent, bool rectangle) {
     SceneObject* object = SceneTree::NewObject(std::move(name), rectangle);
-    SceneTree::Attach(*object, parent, parent ? nullptr : &Scenes::Get().ActiveScene());
+    engine::Scene* sceneOfRoot = parent ? nullptr : &Scenes::Get().ActiveScene();
+    SceneTree::Attach(*object, parent, sceneOfRoot);
     Lifecycle::NotifyChildrenChanged(parent);
     return object;
 }
@@ -34,8 +45,11 @@ SceneObject* SceneObject::Create(std::string name, SceneObject* parent, bool rec
 void SceneObject::SetActive(bool active) {
     if (m_active == active || m_dying) return;
     m_active = active;
-    const bool parentActive = !Parent() || Parent()->m_activeInHierarchy;
-    if (!m_scene || !parentActive) return;
+
+    // In a template, or below an inactive parent, the object stays inactive in the hierarchy.
+    const bool isParentActive = !Parent() || Parent()->m_activeInHierarchy;
+    if (!m_scene || !isParentActive) return;
+
     Lifecycle& lifecycle = Application::Get().GetLifecycle();
     if (active)
         lifecycle.Activate({this});
@@ -50,31 +64,41 @@ SceneObject* SceneObject::Parent() const {
     return parent ? &parent->Owner() : nullptr;
 }
 
+/// Returns whether SetParent() has something to do: `parent` is new, isn't below this object, and neither of
+/// the two is being destroyed.
+bool SceneObject::CanMoveBelow(const SceneObject* parent) const {
+    if (m_dying || parent == Parent()) return false;
+    if (!parent) return true;
+    return !parent->IsWithin(*this) && !parent->m_dying;
+}
+
 void SceneObject::SetParent(SceneObject* parent, bool keepWorld) {
-    const auto isPossible = [&] {
-        return !m_dying && parent != Parent() && !(parent && (parent->IsWithin(*this) || parent->m_dying));
-    };
-    if (!isPossible()) return;
+    if (!CanMoveBelow(parent)) return;
     if (m_hasListeners) {
         Lifecycle::NotifyListeners(*this, &HierarchyListener::OnParentChanging);
-        if (!isPossible()) return;
+        // A listener may have moved or destroyed one of the two objects.
+        if (!CanMoveBelow(parent)) return;
     }
-    SceneObject* before = Parent();
-    const Vector3 position = m_transform->Position(), scale = m_transform->WorldScale();
-    const Quaternion rotation = m_transform->Rotation();
+
+    SceneObject* oldParent = Parent();
+    const Vector3 worldPosition = m_transform->Position();
+    const Vector3 worldScale = m_transform->WorldScale();
+    const Quaternion worldRotation = m_transform->Rotation();
+
     // Without a parent, the object stays in its scene. If it comes from a template, or from below an object
     // that survives scene loads, it moves to the active scene.
-    engine::Scene* scene = m_scene && !SurvivesSceneLoads() ? m_scene : &Scenes::Get().ActiveScene();
+    const bool staysInScene = m_scene && !SurvivesSceneLoads();
+    engine::Scene* sceneOfRoot = staysInScene ? m_scene : &Scenes::Get().ActiveScene();
     SceneTree::Detach(*this);
-    SceneTree::Attach(*this, parent, parent ? nullptr : scene);
+    SceneTree::Attach(*this, parent, parent ? nullptr : sceneOfRoot);
+
     if (keepWorld) {
-        const Vector3 above = parent ? parent->Transform().WorldScale() : Vector3::One();
-        const auto divide = [](float a, float b) { return b == 0 ? a : a / b; };
-        m_transform->SetLocalScale(
-            {divide(scale.x, above.x), divide(scale.y, above.y), divide(scale.z, above.z)});
-        m_transform->SetPositionAndRotation(position, rotation);
+        const Vector3 parentScale = parent ? parent->Transform().WorldScale() : Vector3::One();
+        m_transform->SetLocalScale(LocalScaleBelow(parentScale, worldScale));
+        m_transform->SetPositionAndRotation(worldPosition, worldRotation);
     }
-    Lifecycle::NotifyChildrenChanged(before);
+
+    Lifecycle::NotifyChildrenChanged(oldParent);
     Lifecycle::NotifyChildrenChanged(parent);
     Lifecycle::NotifyListeners(*this, &HierarchyListener::OnParentChanged);
 }
@@ -115,10 +139,14 @@ void SceneObject::SetName(std::string name) {
 
 Maybe<SceneObject> SceneObject::Find(std::string_view path) const {
     const size_t slash = path.find('/');
+    const bool isPath = slash != std::string_view::npos;
+    const std::string_view childName = path.substr(0, slash);
+
+    // Several children may have this name. The rest of the path can be below any of them.
     const TransformList& children = m_transform->m_children;
-    for (engine::Transform* child = children.FirstNamed(path.substr(0, slash)); child;
+    for (engine::Transform* child = children.FirstNamed(childName); child;
          child = children.NextNamed(*child)) {
-        if (slash == std::string_view::npos) return &child->Owner();
+        if (!isPath) return &child->Owner();
         if (const auto found = child->Owner().Find(path.substr(slash + 1))) return found;
     }
     return nullptr;
@@ -134,11 +162,14 @@ bool SceneObject::IsWithin(const SceneObject& ancestor) const {
 void SceneObject::SurviveSceneLoads() {
     SceneObject* root = this;
     while (root->Parent()) root = root->Parent();
-    engine::Scene& kept = Scenes::Get().PersistentScene();
-    if (!root->m_scene || root->m_scene == &kept) return;
+
+    engine::Scene& persistent = Scenes::Get().PersistentScene();
+    const bool isInOtherScene = root->m_scene && root->m_scene != &persistent;
+    if (!isInOtherScene) return;
+
     SceneTree::Detach(*root);
-    SceneTree::SetScene(*root, &kept);
-    kept.m_roots.Add(root->m_transform);
+    SceneTree::SetScene(*root, &persistent);
+    persistent.m_roots.Add(root->m_transform);
 }
 
 bool SceneObject::SurvivesSceneLoads() const {
@@ -163,7 +194,9 @@ Component::~Component() = default;
 void Component::SetEnabled(bool enabled) {
     if (m_enabled == enabled) return;
     m_enabled = enabled;
+    // Components of templates get no callbacks.
     if (!m_owner->InLoadedScene()) return;
+
     Lifecycle& lifecycle = Application::Get().GetLifecycle();
     if (enabled)
         lifecycle.Enable(*this);

@@ -137,8 +137,10 @@ private:
     explicit SceneObject(std::string name) : m_name(std::move(name)) {}
     ~SceneObject() override;
 
+    /// Returns the component as a T, or null if it isn't one.
     template <typename T>
     static T* As(Component* component) {
+        // Compare the exact class first, which is faster than a dynamic_cast.
         if constexpr (std::is_base_of_v<Component, T>) {
             if (typeid(*component) == typeid(T)) return static_cast<T*>(component);
         }
@@ -151,6 +153,10 @@ private:
         }
     }
 
+    /// Returns whether searches that skip inactive objects visit this one. In templates, no object is active
+    /// in the hierarchy, so only the object's own state counts there.
+    bool CountsAsActive() const { return m_scene ? m_activeInHierarchy : m_active; }
+    bool CanMoveBelow(const SceneObject* parent) const;
     /// Returns the list that this object is in: its parent's children or its scene's roots. Null for the root
     /// of a template, which is in none.
     TransformList* Siblings() const;
@@ -162,6 +168,7 @@ private:
     int m_layer = 0;
     bool m_active = true;
     bool m_activeInHierarchy = false;
+    /// Whether the object's destruction has begun.
     bool m_dying = false;
     bool m_hasListeners = false;  // whether a component is a Listener
     bool m_survives = false;      // `survives` in scene data; used only when the scene opens
@@ -190,7 +197,8 @@ inline engine::Transform& Component::Transform() const { return m_owner->Transfo
 
 template <typename Visit>
 void SceneObject::Walk(bool withInactive, Visit&& visit) const {
-    if (!withInactive && !(m_scene ? m_activeInHierarchy : m_active)) return;
+    if (!withInactive && !CountsAsActive()) return;
+    // Searches don't change the object, but callers may change what they find.
     visit(const_cast<SceneObject&>(*this));
     for (size_t i = 0; i < ChildCount(); ++i) Child(i).Walk(withInactive, visit);
 }
@@ -204,7 +212,7 @@ std::vector<T*> SceneObject::GetComponentsBelow(bool withInactive) const {
 
 template <typename T>
 Maybe<T> SceneObject::GetComponentBelow(bool withInactive) const {
-    if (!withInactive && !(m_scene ? m_activeInHierarchy : m_active)) return nullptr;
+    if (!withInactive && !CountsAsActive()) return nullptr;
     if (const auto found = GetComponent<T>()) return found;
     for (size_t i = 0; i < ChildCount(); ++i) {
         if (const auto found = Child(i).GetComponentBelow<T>(withInactive)) return found;

@@ -1,7 +1,5 @@
 #include "engine/scene/SceneTree.h"
 
-#include <algorithm>
-
 #include "engine/base/Log.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Layers.h"
@@ -11,6 +9,8 @@ namespace engine {
 
 // --- Data
 
+/// Builds a branch from data. BuildObject() creates all objects and components. Then ReadComponent() reads
+/// the fields and events of each pending component, since they can refer to any object of the branch.
 struct SceneTree::Builder {
     const std::string& file;
     FieldReader reader;
@@ -18,25 +18,40 @@ struct SceneTree::Builder {
 
     SceneObject* BuildObject(const JsonData& data) {
         if (!data.IsObject()) throw JsonError(file + ": expected an object");
-        bool rectangle = false;
-        if (const JsonData* components = data.GetValue("components")) {
-            for (const JsonData& entry : components->Elements()) {
-                rectangle |=
-                    entry.IsObject() && entry.GetValue("type", "") == SceneObject::RectangleType().Name();
-            }
-        }
+
+        const bool hasRectangle = HasRectangle(data);
         SceneObject* object = CopyTemplate(data);
-        if (!object) object = NewObject(data.GetValue("name", ""), rectangle);
+        if (!object) object = NewObject(data.GetValue("name", ""), hasRectangle);
         ReadSettings(*object, data);
+
         if (const JsonData* components = data.GetValue("components")) {
-            for (const JsonData& entry : components->Elements()) AddComponent(*object, entry);
+            for (const JsonData& component : components->Elements()) AddComponent(*object, component);
         }
         if (const JsonData* children = data.GetValue("children")) {
             for (const JsonData& child : children->Elements()) {
-                CatchAndLog(file, [&] { Attach(*BuildObject(child), object, nullptr); });
+                // Skip a damaged child, but build the others.
+                CatchAndLog(file, [&] {
+                    SceneObject* built = BuildObject(child);
+                    Attach(*built, object, /*scene=*/nullptr);
+                });
             }
         }
         return object;
+    }
+
+    /// Returns whether the object's components include a RectangleTransform. An object gets its transform
+    /// when it's created, so this must be known before the components are added.
+    static bool HasRectangle(const JsonData& data) {
+        const JsonData* components = data.GetValue("components");
+        if (!components) return false;
+
+        bool hasRectangle = false;
+        for (const JsonData& component : components->Elements()) {
+            const bool isRectangle =
+                component.IsObject() && component.GetValue("type", "") == SceneObject::RectangleType().Name();
+            if (isRectangle) hasRectangle = true;
+        }
+        return hasRectangle;
     }
 
     /// Returns a copy of the template that the data names. Returns null if the data names no template, or one
@@ -61,16 +76,26 @@ struct SceneTree::Builder {
         object.m_survives = data.GetValue("survives", false);
         object.SetTag(data.GetValue("tag", object.Tag()));
         if (const std::string id = data.GetValue("id", ""); !id.empty()) reader.m_objects[id] = &object;
-        if (const std::string layer = data.GetValue("layer", ""); layers::ByName(layer) >= 0) {
-            object.SetLayer(layers::ByName(layer));
-        } else if (!layer.empty()) {
-            LogError("{0}: \"{1}\" has the unknown layer \"{2}\"", file, object.Name(), layer);
-        }
+        ReadLayer(object, data);
         ReadVector(object, data, "position", &engine::Transform::SetLocalPosition);
         ReadVector(object, data, "euler", &engine::Transform::SetLocalEuler);
         ReadVector(object, data, "scale", &engine::Transform::SetLocalScale);
     }
 
+    void ReadLayer(SceneObject& object, const JsonData& data) {
+        const std::string name = data.GetValue("layer", "");
+        if (name.empty()) return;
+
+        const int layer = layers::ByName(name);
+        const bool isKnown = layer >= 0;
+        if (isKnown)
+            object.SetLayer(layer);
+        else
+            LogError("{0}: \"{1}\" has the unknown layer \"{2}\"", file, object.Name(), name);
+    }
+
+    /// Passes the vector with this key to the function `set` of the object's transform. Does nothing if the
+    /// data has no such key.
     void ReadVector(SceneObject& object, const JsonData& data, const char* key,
                     void (engine::Transform::*set)(Vector3)) {
         const JsonData* json = data.GetValue(key);
@@ -86,43 +111,58 @@ struct SceneTree::Builder {
             LogError("{0}: \"{1}\" has a component of the unknown type \"{2}\"", file, object.Name(), name);
             return;
         }
-        const bool own = type == &object.Transform().Type();
-        Component* component = own ? &object.Transform() : NewComponent(object, *type);
+
+        // The object has its transform already. The data only adds settings to it.
+        const bool isTransform = type == &object.Transform().Type();
+        Component* component = isTransform ? &object.Transform() : NewComponent(object, *type);
         if (!component) return;
+
         component->m_enabled = data.GetValue("enabled", true);
         if (const std::string id = data.GetValue("id", ""); !id.empty()) reader.m_objects[id] = component;
         pending.push_back({component, &data});
     }
 
     void ReadComponent(const Pending& entry) {
-        const auto complain = [&](const std::string& damage) {
-            LogError("{0}: \"{1}\" {2}.{3}", file, entry.component->Owner().Name(),
-                     entry.component->Type().Name(), damage);
-        };
-        if (const JsonData* values = entry.data->GetValue("fields")) {
-            void* whole = dynamic_cast<void*>(entry.component);
-            std::ranges::for_each(reader.ReadFields(whole, entry.component->Type().Fields(), *values),
-                                  complain);
-        }
-        if (const JsonData* events = entry.data->GetValue("events")) {
-            for (const auto& [name, calls] : events->Members()) {
-                for (const JsonData& call : calls.Elements()) {
-                    try {
-                        Bind(*entry.component, name, call);
-                    } catch (const std::exception& error) {
-                        complain(name + ": " + error.what());
-                    }
+        if (const JsonData* fields = entry.data->GetValue("fields")) ReadFields(*entry.component, *fields);
+        if (const JsonData* events = entry.data->GetValue("events")) ReadEvents(*entry.component, *events);
+    }
+
+    void ReadFields(Component& component, const JsonData& fields) {
+        // This cast returns the start of the object, which can lie before its Component part.
+        void* wholeObject = dynamic_cast<void*>(&component);
+        const std::vector<std::string> errors =
+            reader.ReadFields(wholeObject, component.Type().Fields(), fields);
+        for (const std::string& error : errors) LogDamage(component, error);
+    }
+
+    void ReadEvents(Component& component, const JsonData& events) {
+        for (const auto& [name, calls] : events.Members()) {
+            for (const JsonData& call : calls.Elements()) {
+                try {
+                    Bind(component, name, call);
+                } catch (const std::exception& error) {
+                    LogDamage(component, name + ": " + error.what());
                 }
             }
         }
     }
 
+    /// `damage` begins with the name of the damaged field or event.
+    void LogDamage(const Component& component, const std::string& damage) {
+        LogError("{0}: \"{1}\" {2}.{3}", file, component.Owner().Name(), component.Type().Name(), damage);
+    }
+
+    /// Makes the component's event call a function of another component, as `call` describes it.
     void Bind(Component& component, const std::string& event, const JsonData& call) {
         const auto target = fields::ResolveAs<Component>(reader.Find(call.At("ref").AsText()));
         const JsonData* argument = call.GetValue("with");
-        AddBinding(component, {event, target, call.At("call").AsText(), argument ? *argument : JsonData()});
+        AddBinding(component, {.event = event,
+                               .target = target,
+                               .call = call.At("call").AsText(),
+                               .argument = argument ? *argument : JsonData()});
     }
 
+    /// Binds the call to the component's event, and keeps the binding for copies of the component.
     static void AddBinding(Component& component, EventBinding binding) {
         for (const ComponentType::EventSlot& slot : component.Type().Events()) {
             if (slot.name != binding.event) continue;
@@ -144,50 +184,75 @@ SceneObject* SceneTree::Build(const JsonData& data, const std::string& file) {
 
 // --- Copies
 
-SceneObject* SceneTree::Copy(const SceneObject& source) {
+/// Copies a branch. CopyObject() copies all objects and creates their components. The components' settings
+/// and event bindings follow when all copies exist, since they can refer to any object of the branch.
+struct SceneTree::Copier {
     CopyMap map;
-    std::vector<std::pair<const Component*, Component*>> pairs;
-    const auto copy = [&](const SceneObject& original, const auto& self) -> SceneObject* {
-        SceneObject* twin =
-            NewObject(original.Name(), &original.Transform().Type() == &SceneObject::RectangleType());
-        twin->m_tag = original.m_tag;
-        twin->m_layer = original.m_layer;
-        twin->m_active = original.m_active;
-        const engine::Transform& place = original.Transform();
-        twin->Transform().SetLocalPosition(place.LocalPosition());
-        twin->Transform().SetLocalRotation(place.LocalRotation());
-        twin->Transform().m_euler = place.m_euler;
-        twin->Transform().m_eulerKnown = place.m_eulerKnown;
-        twin->Transform().SetLocalScale(place.LocalScale());
-        map.m_copies[const_cast<SceneObject*>(&original)] = twin;
+    /// Each copied component, with its copy.
+    std::vector<std::pair<const Component*, Component*>> components;
+
+    SceneObject* CopyObject(const SceneObject& original) {
+        const engine::Transform& transform = original.Transform();
+        const bool hasRectangle = &transform.Type() == &SceneObject::RectangleType();
+        SceneObject* copy = NewObject(original.Name(), hasRectangle);
+        copy->m_tag = original.m_tag;
+        copy->m_layer = original.m_layer;
+        copy->m_active = original.m_active;
+        CopyPose(transform, copy->Transform());
+        // The map's keys are pointers as references hold them, which aren't const.
+        map.m_copies[const_cast<SceneObject*>(&original)] = copy;
+
+        CopyComponents(original, *copy);
+        transform.m_children.Each([&](engine::Transform& child) {
+            SceneObject* childCopy = CopyObject(child.Owner());
+            Attach(*childCopy, copy, /*scene=*/nullptr);
+        });
+        return copy;
+    }
+
+    static void CopyPose(const engine::Transform& from, engine::Transform& to) {
+        to.SetLocalPosition(from.LocalPosition());
+        to.SetLocalRotation(from.LocalRotation());
+        // SetLocalRotation() has discarded the Euler angles, but the copy must return the same ones.
+        to.m_euler = from.m_euler;
+        to.m_eulerKnown = from.m_eulerKnown;
+        to.SetLocalScale(from.LocalScale());
+    }
+
+    /// Adds components of the same types to `copy`, still without their settings.
+    void CopyComponents(const SceneObject& original, SceneObject& copy) {
         for (Component* component : original.m_components) {
-            const bool own = component == &original.Transform();
-            Component* added = own ? &twin->Transform() : NewComponent(*twin, component->Type());
+            const bool isTransform = component == &original.Transform();
+            Component* added = isTransform ? &copy.Transform() : NewComponent(copy, component->Type());
             if (!added) continue;
             added->m_enabled = component->m_enabled;
             map.m_copies[component] = added;
-            pairs.emplace_back(component, added);
-        }
-        place.m_children.Each(
-            [&](engine::Transform& child) { Attach(*self(child.Owner(), self), twin, nullptr); });
-        return twin;
-    };
-    SceneObject* result = copy(source, copy);
-    for (const auto& [from, to] : pairs) from->Type().CopySettings(*from, *to, map);
-    for (const auto& [from, to] : pairs) {
-        if (!from->m_bindings) continue;
-        for (EventBinding binding : *from->m_bindings) {
-            if (Component* target = binding.target.Get())
-                binding.target = dynamic_cast<Component*>(map.FindCopy(target));
-            Builder::AddBinding(*to, std::move(binding));
+            components.emplace_back(component, added);
         }
     }
-    return result;
+
+    void CopyBindings(const Component& from, Component& to) const {
+        if (!from.m_bindings) return;
+        for (EventBinding binding : *from.m_bindings) {
+            if (Component* target = binding.target.Get())
+                binding.target = dynamic_cast<Component*>(map.FindCopy(target));
+            Builder::AddBinding(to, std::move(binding));
+        }
+    }
+};
+
+SceneObject* SceneTree::Copy(const SceneObject& source) {
+    Copier copier;
+    SceneObject* copy = copier.CopyObject(source);
+    for (const auto& [from, to] : copier.components) from->Type().CopySettings(*from, *to, copier.map);
+    for (const auto& [from, to] : copier.components) copier.CopyBindings(*from, *to);
+    return copy;
 }
 
 SceneObject* Instantiate(const SceneObject& source, SceneObject* parent) {
     SceneObject* copy = SceneTree::Copy(source);
-    SceneTree::Attach(*copy, parent, parent ? nullptr : &Scenes::Get().ActiveScene());
+    Scene* sceneOfRoot = parent ? nullptr : &Scenes::Get().ActiveScene();
+    SceneTree::Attach(*copy, parent, sceneOfRoot);
     Lifecycle::NotifyChildrenChanged(parent);
     return copy;
 }
@@ -202,6 +267,7 @@ SceneObject* SceneTree::NewObject(std::string name, bool rectangle) {
 }
 
 Component* SceneTree::NewComponent(SceneObject& owner, const ComponentType& type) {
+    // For an abstract type, `m_make` returns null.
     Component* component = type.m_make ? type.m_make() : nullptr;
     if (!component) {
         LogError("Can't create a component of the abstract type {0}", type.Name());
@@ -222,7 +288,10 @@ void SceneTree::LinkToParent(SceneObject& object, SceneObject* parent, Scene* sc
     else if (scene)
         scene->m_roots.Add(&transform);
     SetScene(object, parent ? parent->m_scene : scene);
-    transform.MarkBranchChanged();
+    transform.RaiseBranchVersionsAbove();
+
+    // Invalidate() reports a move only if the world matrix wasn't out of date before. A new parent always
+    // counts as a move.
     transform.m_stale = false;
     transform.Invalidate();
     transform.OnPlaced();
@@ -230,10 +299,13 @@ void SceneTree::LinkToParent(SceneObject& object, SceneObject* parent, Scene* sc
 
 void SceneTree::Attach(SceneObject& object, SceneObject* parent, Scene* scene) {
     LinkToParent(object, parent, scene);
-    const bool active = object.m_active && object.m_scene && (!parent || parent->m_activeInHierarchy);
-    if (active && !object.m_activeInHierarchy)
+
+    const bool isParentActive = !parent || parent->m_activeInHierarchy;
+    const bool shouldBeActive = object.m_active && object.m_scene && isParentActive;
+    const bool wasActive = object.m_activeInHierarchy;
+    if (shouldBeActive && !wasActive)
         Application::Get().GetLifecycle().Activate({&object});
-    else if (!active && object.m_activeInHierarchy)
+    else if (!shouldBeActive && wasActive)
         Application::Get().GetLifecycle().Deactivate(object);
 }
 
@@ -243,7 +315,7 @@ void SceneTree::Detach(SceneObject& object) {
         transform.m_parent->m_children.Remove(&transform);
     else if (object.m_scene)
         object.m_scene->m_roots.Remove(&transform);
-    transform.MarkBranchChanged();
+    transform.RaiseBranchVersionsAbove();
     transform.m_parent = nullptr;
 }
 

@@ -39,11 +39,13 @@ public:
     static void Free(SceneObject& object);
 
 private:
+    /// A component that is built, but whose data hasn't been read yet.
     struct Pending {
         Component* component;
         const JsonData* data;
     };
     struct Builder;
+    struct Copier;
 };
 
 }  // namespace engine

@@ -10,7 +10,7 @@ namespace engine {
 Scenes::Scenes() {
     m_scenes.push_back(std::make_unique<Scene>("Kept"));
     m_scenes.push_back(std::make_unique<Scene>(""));
-    m_kept = m_scenes[0].get();
+    m_persistent = m_scenes[0].get();
     m_active = m_scenes[1].get();
 }
 
@@ -23,20 +23,31 @@ Scene& Scenes::Open(const std::string& name, const JsonData& data, SceneMode mod
     return Open(name, content, mode);
 }
 
-Scene& Scenes::Open(const std::string& name, Template& content, SceneMode mode) {
-    if (mode == SceneMode::Single) {
-        for (size_t i = 1; i < m_scenes.size(); ++i) {
-            if (m_scenes[i]->RootCount() == 0) continue;
-            SceneObject& root = m_scenes[i]->Root(0);
-            root.Destroy();
-            // Destroy() does nothing if the root is being destroyed already, and one of its callbacks has
-            // called this function. The root's scene is freed below, so move the root to PersistentScene().
-            if (root.Alive()) root.SurviveSceneLoads();
-            // Callbacks may have added objects or opened scenes, so start again.
-            i = 0;
+/// Closes all scenes except PersistentScene(), and destroys their objects.
+void Scenes::CloseScenes() {
+    constexpr size_t FirstToClose = 1;  // PersistentScene() has the index 0
+    size_t i = FirstToClose;
+    while (i < m_scenes.size()) {
+        const bool isEmpty = m_scenes[i]->RootCount() == 0;
+        if (isEmpty) {
+            ++i;
+            continue;
         }
-        m_scenes.resize(1);
+
+        SceneObject& root = m_scenes[i]->Root(0);
+        root.Destroy();
+        // Destroy() does nothing if the root is being destroyed already, and one of its callbacks has opened
+        // a scene. The root's scene is freed below, so move the root to PersistentScene().
+        if (root.Alive()) root.SurviveSceneLoads();
+        // Callbacks may have added objects or opened scenes, so start again.
+        i = FirstToClose;
     }
+    m_scenes.resize(FirstToClose);
+}
+
+Scene& Scenes::Open(const std::string& name, Template& content, SceneMode mode) {
+    if (mode == SceneMode::Single) CloseScenes();
+
     m_scenes.push_back(std::make_unique<Scene>(name));
     Scene& scene = *m_scenes.back();
     if (mode == SceneMode::Single) m_active = &scene;
@@ -46,7 +57,7 @@ Scene& Scenes::Open(const std::string& name, Template& content, SceneMode mode) 
     while (content.Root().ChildCount() > 0) {
         SceneObject& root = content.Root().Child(0);
         SceneTree::Detach(root);
-        SceneTree::LinkToParent(root, nullptr, root.m_survives ? m_kept : &scene);
+        SceneTree::LinkToParent(root, nullptr, root.m_survives ? m_persistent : &scene);
         roots.push_back(&root);
     }
     Application::Get().GetLifecycle().Activate(roots);
@@ -55,12 +66,15 @@ Scene& Scenes::Open(const std::string& name, Template& content, SceneMode mode) 
 
 Maybe<SceneObject> Scenes::Find(std::string_view path) const {
     const size_t slash = path.find('/');
-    const std::string_view name = path.substr(0, slash);
+    const bool isPath = slash != std::string_view::npos;
+    const std::string_view firstName = path.substr(0, slash);
+
     SceneObject* found = nullptr;
-    Walk(false, [&](SceneObject& object) {
-        if (found || object.Name() != name) return;
-        found = slash == std::string_view::npos ? &object : object.Find(path.substr(slash + 1)).Get();
-        if (found && !found->ActiveInHierarchy()) found = nullptr;
+    Walk(/*withInactive=*/false, [&](SceneObject& object) {
+        if (found || object.Name() != firstName) return;
+        SceneObject* candidate = isPath ? object.Find(path.substr(slash + 1)).Get() : &object;
+        // SceneObject::Find() also finds inactive objects.
+        if (candidate && candidate->ActiveInHierarchy()) found = candidate;
     });
     return found;
 }

@@ -61,7 +61,7 @@ public:
     Scene& ActiveScene() const { return *m_active; }
     const std::vector<std::unique_ptr<Scene>>& LoadedScenes() const { return m_scenes; }
     /// Returns the scene that holds the objects that survive scene loads.
-    Scene& PersistentScene() const { return *m_kept; }
+    Scene& PersistentScene() const { return *m_persistent; }
 
     /// Calls `visit` for all objects of all loaded scenes, parents first, in the order of scenes and roots.
     template <typename Visit>
@@ -91,9 +91,12 @@ public:
     void DestroyAll();
 
 private:
+    void CloseScenes();
+
+    /// The first one is PersistentScene().
     std::vector<std::unique_ptr<Scene>> m_scenes;
     Scene* m_active;
-    Scene* m_kept;
+    Scene* m_persistent;
 };
 
 /// A loaded template: objects outside all scenes, for Instantiate() to copy. Its components get no callbacks.

@@ -141,18 +141,25 @@ struct Until {
 struct TaskRecord {
     enum class Wait : uint8_t { None, Frame, FrameEnd, Time, Step, Condition };
 
+    /// The coroutine to resume when the wait is over.
     std::coroutine_handle<> innermost;
+    /// The coroutine that was started. Null when the task has ended and its coroutines are destroyed.
     std::coroutine_handle<detail::PromiseOf<void>> outermost;
     Wait wait = Wait::None;
-    bool inStep = false;
+    /// Whether the task's code is running right now.
+    bool isExecuting = false;
     bool stopped = false;
+    /// Whether a list of the scheduler contains this record.
     bool listed = false;
-    uint32_t holders = 0;
+    /// Number of TaskHandles to this record.
+    uint32_t handleCount = 0;
+    // What the task waits for, depending on `wait`. `deadline` is in game time.
     double deadline = 0;
     WaitStep* step = nullptr;
     std::function<bool()>* condition = nullptr;
     TaskScheduler* scheduler = nullptr;
     Component* host = nullptr;
+    /// Neighbours in the list of the host's running tasks.
     TaskRecord *previous = nullptr, *next = nullptr;
 };
 
@@ -169,7 +176,7 @@ struct Suspend {
     template <typename P>
     void await_suspend(std::coroutine_handle<P> task) {
         TaskRecord& record = task.promise().SetWait(task, wait);
-        record.deadline = seconds;
+        record.deadline = seconds;  // the scheduler adds the current time
     }
     void await_resume() const {}
 };
@@ -180,8 +187,9 @@ struct SuspendForStep {
     bool await_ready() const { return step && step->IsOver(); }
     template <typename P>
     void await_suspend(std::coroutine_handle<P> task) {
-        task.promise().SetWait(task, step ? TaskRecord::Wait::Step : TaskRecord::Wait::Frame).step =
-            step.get();
+        const TaskRecord::Wait wait = step ? TaskRecord::Wait::Step : TaskRecord::Wait::Frame;
+        TaskRecord& record = task.promise().SetWait(task, wait);
+        record.step = step.get();
     }
     void await_resume() const {}
 };
@@ -200,7 +208,8 @@ struct SuspendUntil {
     bool await_ready() const { return false; }
     template <typename P>
     void await_suspend(std::coroutine_handle<P> task) {
-        task.promise().SetWait(task, TaskRecord::Wait::Condition).condition = &condition;
+        TaskRecord& record = task.promise().SetWait(task, TaskRecord::Wait::Condition);
+        record.condition = &condition;
     }
     void await_resume() const {}
 };
@@ -212,6 +221,7 @@ struct AwaitTask {
     bool await_ready() const { return !task.m_handle; }
     template <typename P>
     std::coroutine_handle<> await_suspend(std::coroutine_handle<P> caller) {
+        // Continue with the inner task at once. When it ends, it resumes the caller.
         detail::PromiseOf<T>& inner = task.m_handle.promise();
         inner.record = caller.promise().record;
         inner.caller = caller;
@@ -228,7 +238,9 @@ namespace detail {
 
 struct TaskPromise {
     TaskRecord* record = nullptr;
+    /// The coroutine that awaits this one; null for the outermost.
     std::coroutine_handle<> caller;
+    /// What the coroutine threw, if it has ended by an exception.
     std::exception_ptr error;
 
     TaskRecord& SetWait(std::coroutine_handle<> self, TaskRecord::Wait wait) {
@@ -238,6 +250,7 @@ struct TaskPromise {
     }
 
     std::suspend_always initial_suspend() noexcept { return {}; }
+    /// Resumes the coroutine that awaits this one, if there is one.
     auto final_suspend() noexcept {
         struct Return {
             std::coroutine_handle<> caller;

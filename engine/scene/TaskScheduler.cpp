@@ -12,24 +12,47 @@ TaskScheduler::~TaskScheduler() {
     for (List* list : {&m_waiting, &m_frameEnd}) {
         for (TaskRecord* record : *list) {
             record->listed = false;
-            if (record->outermost)
-                DestroyCoroutine(*record);
-            else
+            // A task that was stopped while it waited has left only its record.
+            const bool hasEnded = !record->outermost;
+            if (hasEnded)
                 DeleteIfUnused(*record);
+            else
+                DestroyCoroutine(*record);
         }
     }
 }
 
 /// Runs the task to its next wait. Inlined, since most tasks do very little in a frame.
 [[gnu::always_inline]] inline void TaskScheduler::Resume(TaskRecord& record) {
-    record.inStep = true;
+    record.isExecuting = true;
     record.innermost.resume();
-    record.inStep = false;
-    if (record.stopped || record.outermost.done()) [[unlikely]]
-        return End(record);
+    record.isExecuting = false;
+    if (record.stopped || record.outermost.done()) [[unlikely]] {
+        End(record);
+        return;
+    }
+
+    // The task has only set the number of seconds that it waits.
     if (record.wait == TaskRecord::Wait::Time) record.deadline += m_clock.Time();
+
+    List& list = record.wait == TaskRecord::Wait::FrameEnd ? m_frameEnd : m_waiting;
     record.listed = true;
-    (record.wait == TaskRecord::Wait::FrameEnd ? m_frameEnd : m_waiting).push_back(&record);
+    list.push_back(&record);
+}
+
+void TaskScheduler::AddToHost(TaskRecord& record) {
+    Component& host = *record.host;
+    record.next = host.m_tasks;
+    if (host.m_tasks) host.m_tasks->previous = &record;
+    host.m_tasks = &record;
+}
+
+void TaskScheduler::RemoveFromHost(TaskRecord& record) {
+    if (record.previous)
+        record.previous->next = record.next;
+    else
+        record.host->m_tasks = record.next;
+    if (record.next) record.next->previous = record.previous;
 }
 
 TaskHandle TaskScheduler::Start(Component& host, Task<> task) {
@@ -38,25 +61,35 @@ TaskHandle TaskScheduler::Start(Component& host, Task<> task) {
         LogError("Can't start a task on \"{0}\", because the object is inactive", host.Owner().Name());
         return {};
     }
+
     auto* record = new TaskRecord;
     record->scheduler = this;
     record->host = &host;
-    record->next = host.m_tasks;
-    if (host.m_tasks) host.m_tasks->previous = record;
-    host.m_tasks = record;
+    AddToHost(*record);
+    // From now on, the record owns the coroutine.
     record->outermost = std::exchange(task.m_handle, nullptr);
     record->outermost.promise().record = record;
     record->innermost = record->outermost;
+
     const TaskHandle handle(record);
     Resume(*record);
     return handle;
 }
 
 void TaskScheduler::End(TaskRecord& record) {
-    if (const std::exception_ptr error = record.outermost.done() ? record.outermost.promise().error : nullptr)
-        CatchAndLog(Format("Task of {0} on \"{1}\"", record.host->Type().Name(), record.host->Owner().Name()),
-                    [&] { std::rethrow_exception(error); });
+    // Otherwise the task was stopped while its code ran, and has reached its next wait without an exception.
+    const bool ranToEnd = record.outermost.done();
+    if (ranToEnd) LogTaskError(record);
     DestroyCoroutine(record);
+}
+
+/// Logs the exception that has ended the task, if there is one.
+void TaskScheduler::LogTaskError(const TaskRecord& record) {
+    const std::exception_ptr error = record.outermost.promise().error;
+    if (!error) return;
+    const std::string where =
+        Format("Task of {0} on \"{1}\"", record.host->Type().Name(), record.host->Owner().Name());
+    CatchAndLog(where, [&] { std::rethrow_exception(error); });
 }
 
 /// Destroys the task's coroutine with its local variables. `record` stays while a TaskHandle or a list of the
@@ -65,33 +98,33 @@ void TaskScheduler::DestroyCoroutine(TaskRecord& record) {
     if (!record.outermost) return;
     const TaskHandle keep(&record);  // the coroutine may hold the last handle to itself
     record.stopped = true;
-    if (record.previous)
-        record.previous->next = record.next;
-    else
-        record.host->m_tasks = record.next;
-    if (record.next) record.next->previous = record.previous;
-    std::exchange(record.outermost, nullptr).destroy();
+    RemoveFromHost(record);
+    const auto coroutine = std::exchange(record.outermost, nullptr);
+    coroutine.destroy();
 }
 
 void TaskScheduler::DeleteIfUnused(TaskRecord& record) {
-    if (!record.outermost && !record.listed && record.holders == 0) delete &record;
+    const bool hasEnded = !record.outermost;
+    if (hasEnded && !record.listed && record.handleCount == 0) delete &record;
 }
 
 void TaskScheduler::Stop(TaskRecord& record) {
     record.stopped = true;
     // If the task is running right now, it goes on to its next wait, where Resume() ends it.
-    if (!record.inStep) DestroyCoroutine(record);
+    if (!record.isExecuting) DestroyCoroutine(record);
+}
+
+/// Returns the first of the component's tasks that isn't stopped, or null. A task that was stopped while its
+/// code runs stays in the list until its next wait.
+TaskRecord* TaskScheduler::FindUnstopped(const Component& host) {
+    TaskRecord* record = host.m_tasks;
+    while (record && record->stopped) record = record->next;
+    return record;
 }
 
 void TaskScheduler::StopAll(Component& host) {
-    // Search again after each task: stopping one may end or start others. A task that is running right now
-    // stays in the list, marked as stopped.
-    const auto running = [&] {
-        TaskRecord* record = host.m_tasks;
-        while (record && record->stopped) record = record->next;
-        return record;
-    };
-    while (TaskRecord* record = running()) Stop(*record);
+    // Search again after each task: stopping one may end or start others.
+    while (TaskRecord* record = FindUnstopped(host)) Stop(*record);
 }
 
 bool TaskScheduler::IsDue(const TaskRecord& record) const {
@@ -102,39 +135,59 @@ bool TaskScheduler::IsDue(const TaskRecord& record) const {
             return !record.step->KeepWaiting();
         case TaskRecord::Wait::Condition:
             return (*record.condition)();
-        default:
+        default:  // waits only for the next frame
             return true;
     }
 }
 
 void TaskScheduler::Update() {
+    // Tasks that suspend during this call are added to `m_waiting`, which is empty now.
     m_running.swap(m_waiting);
+
+    // Tasks that go on waiting move to the front of `m_running`. `kept` is their number.
     size_t kept = 0;
     const size_t last = m_running.empty() ? 0 : m_running.size() - 1;
     for (size_t i = 0; i < m_running.size(); ++i) {
-        // Records and their coroutines are scattered in memory, so prefetch the next ones.
-        __builtin_prefetch(m_running[std::min(i + 12, last)]);
-        __builtin_prefetch(m_running[std::min(i + 6, last)]->innermost.address());
+        // Records and their coroutines are scattered in memory, so prefetch the next ones. A coroutine's
+        // address is in its record, so that must have been loaded some tasks earlier.
+        constexpr size_t TasksToRecord = 12, TasksToCoroutine = 6;
+        __builtin_prefetch(m_running[std::min(i + TasksToRecord, last)]);
+        __builtin_prefetch(m_running[std::min(i + TasksToCoroutine, last)]->innermost.address());
+
+        // A task that was stopped while it waited has left only its record.
         TaskRecord* record = m_running[i];
-        if (!record->outermost) {
+        const bool hasEnded = !record->outermost;
+        if (hasEnded) {
             record->listed = false;
             DeleteIfUnused(*record);
             continue;
         }
-        bool due = record->wait == TaskRecord::Wait::Frame;
-        // If a condition throws, end the task: there is no way to know when it may go on.
-        if (!due && !CatchAndLog("Task condition", [&] { due = IsDue(*record); })) {
-            record->listed = false;
-            DestroyCoroutine(*record);
-        } else if (due && record->outermost) {
+
+        // A task that only waits for the next frame is always due. The others are asked.
+        bool isDue = record->wait == TaskRecord::Wait::Frame;
+        if (!isDue) {
+            const bool succeeded = CatchAndLog("Task condition", [&] { isDue = IsDue(*record); });
+            if (!succeeded) {
+                // There is no way to know when the task may go on, so end it.
+                record->listed = false;
+                DestroyCoroutine(*record);
+                continue;
+            }
+        }
+
+        // The condition may have stopped its own task. The next Update() then removes the record.
+        const bool canResume = isDue && record->outermost;
+        if (canResume) {
             record->listed = false;
             Resume(*record);
         } else {
-            m_running[kept++] = record;
+            m_running[kept] = record;
+            ++kept;
         }
     }
+
     // Keep the order in which the tasks suspended: first the tasks that still wait, then the tasks that ran
-    // just now and wait again.
+    // just now and wait again. If all have run, `m_waiting` is complete already.
     m_running.resize(kept);
     if (kept > 0) {
         m_running.insert(m_running.end(), m_waiting.begin(), m_waiting.end());
@@ -147,25 +200,27 @@ void TaskScheduler::ResumeFrameEndTasks() {
     m_running.swap(m_frameEnd);
     for (TaskRecord* record : m_running) {
         record->listed = false;
-        if (record->outermost)
-            Resume(*record);
-        else
+        // A task that was stopped while it waited has left only its record.
+        const bool hasEnded = !record->outermost;
+        if (hasEnded)
             DeleteIfUnused(*record);
+        else
+            Resume(*record);
     }
     m_running.clear();
 }
 
 // --- TaskHandle
 
-TaskHandle::TaskHandle(TaskRecord* record) : m_record(record) { ++record->holders; }
+TaskHandle::TaskHandle(TaskRecord* record) : m_record(record) { ++record->handleCount; }
 
 TaskHandle::TaskHandle(const TaskHandle& other) : m_record(other.m_record) {
-    if (m_record) ++m_record->holders;
+    if (m_record) ++m_record->handleCount;
 }
 
 TaskHandle::~TaskHandle() {
     if (!m_record) return;
-    --m_record->holders;
+    --m_record->handleCount;
     TaskScheduler::DeleteIfUnused(*m_record);
 }
 

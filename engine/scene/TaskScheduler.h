@@ -25,15 +25,23 @@ private:
     friend class TaskHandle;
     using List = std::vector<TaskRecord*>;
 
+    static void AddToHost(TaskRecord& record);
+    static void RemoveFromHost(TaskRecord& record);
+    static TaskRecord* FindUnstopped(const Component& host);
     void Resume(TaskRecord& record);
     void End(TaskRecord& record);
+    static void LogTaskError(const TaskRecord& record);
     void DestroyCoroutine(TaskRecord& record);
     void Stop(TaskRecord& record);
     bool IsDue(const TaskRecord& record) const;
     static void DeleteIfUnused(TaskRecord& record);
 
     const Clock& m_clock;
-    List m_waiting, m_frameEnd, m_running;
+    /// Tasks that Update() resumes, and those that ResumeFrameEndTasks() resumes, in the order in which they
+    /// suspended.
+    List m_waiting, m_frameEnd;
+    /// The tasks that one of these functions is going through; empty at other times.
+    List m_running;
 };
 
 }  // namespace engine

@@ -25,125 +25,151 @@ struct TransformList::Names {
     };
     std::unordered_map<std::string, Entry, TextHash, std::equal_to<>> entries;
 
+    /// `isLast`: whether the transform comes after all others of the list.
     void Add(Transform& transform, bool isLast) {
         Entry& entry = entries[transform.Owner().Name()];
-        if (entry.count++ == 0)
+        ++entry.count;
+        const bool isOnlyOne = entry.count == 1;
+        if (isOnlyOne)
             entry.first = &transform;
         else if (!isLast)
-            entry.first = nullptr;
+            entry.first = nullptr;  // `transform` may come before the known first one
     }
     void Remove(Transform& transform) {
         const auto found = entries.find(transform.Owner().Name());
-        if (--found->second.count == 0)
+        Entry& entry = found->second;
+        --entry.count;
+        if (entry.count == 0)
             entries.erase(found);
-        else if (found->second.first == &transform)
-            found->second.first = nullptr;
+        else if (entry.first == &transform)
+            entry.first = nullptr;
     }
 };
 
 TransformList::List::List() = default;
 TransformList::List::~List() = default;
 
+/// Returns the first transform with this name in `slot` or after it, or null.
+Transform* TransformList::FindFrom(size_t slot, std::string_view name) const {
+    for (size_t i = slot; i < m_list->slots.size(); ++i) {
+        Transform* transform = m_list->slots[i];
+        if (transform && transform->Owner().Name() == name) return transform;
+    }
+    return nullptr;
+}
+
 Transform* TransformList::FirstNamed(std::string_view name) const {
-    constexpr size_t Few = 32;
     if (!m_list) return nullptr;
-    const auto search = [&]() -> Transform* {
-        for (size_t i = m_list->first; i < m_list->places.size(); ++i) {
-            Transform* place = m_list->places[i];
-            if (place && place->Owner().Name() == name) return place;
-        }
-        return nullptr;
-    };
-    if (m_list->count <= Few) return search();
+
+    // Search short lists without the index of names.
+    constexpr size_t LongestWithoutIndex = 32;
+    if (m_list->count <= LongestWithoutIndex) return FindFrom(m_list->first, name);
+
     if (!m_list->names) {
         m_list->names = std::make_unique<Names>();
-        Each([&](Transform& transform) { m_list->names->Add(transform, true); });
+        Each([&](Transform& transform) { m_list->names->Add(transform, /*isLast=*/true); });
     }
     const auto found = m_list->names->entries.find(name);
     if (found == m_list->names->entries.end()) return nullptr;
-    if (!found->second.first) found->second.first = search();
-    return found->second.first;
+
+    Names::Entry& entry = found->second;
+    // When transforms are inserted or removed, the index forgets which one comes first.
+    if (!entry.first) entry.first = FindFrom(m_list->first, name);
+    return entry.first;
 }
 
 Transform* TransformList::NextNamed(const Transform& transform) const {
     const std::string& name = transform.Owner().Name();
-    if (m_list->names && m_list->names->entries.find(name)->second.count == 1) return nullptr;
-    for (size_t i = transform.m_place + 1; i < m_list->places.size(); ++i) {
-        Transform* place = m_list->places[i];
-        if (place && place->Owner().Name() == name) return place;
-    }
-    return nullptr;
+    const bool isOnlyOne = m_list->names && m_list->names->entries.find(name)->second.count == 1;
+    if (isOnlyOne) return nullptr;
+    return FindFrom(transform.m_slot + 1, name);
 }
 
 void TransformList::RemoveName(Transform& transform) {
     if (m_list->names) m_list->names->Remove(transform);
 }
 void TransformList::AddName(Transform& transform) {
-    if (m_list->names) m_list->names->Add(transform, false);
+    if (m_list->names) m_list->names->Add(transform, /*isLast=*/false);
 }
 
 Transform* TransformList::At(size_t index) const {
     if (index >= Count()) return nullptr;
-    if (m_list->count != m_list->places.size() - m_list->first) RemoveHoles();
-    return m_list->places[m_list->first + index];
+    // Holes before `first` don't matter here.
+    const bool hasHoles = m_list->count != m_list->slots.size() - m_list->first;
+    if (hasHoles) RemoveHoles();
+    return m_list->slots[m_list->first + index];
 }
 
 void TransformList::Link(Transform& transform) {
     transform.m_previousLink = nullptr;
-    transform.m_nextLink = m_any;
-    if (m_any) m_any->m_previousLink = &transform;
-    m_any = &transform;
+    transform.m_nextLink = m_firstLink;
+    if (m_firstLink) m_firstLink->m_previousLink = &transform;
+    m_firstLink = &transform;
 }
 
 void TransformList::Unlink(Transform& transform) {
-    Transform *before = transform.m_previousLink, *beside = transform.m_nextLink;
-    (before ? before->m_nextLink : m_any) = beside;
-    if (beside) beside->m_previousLink = before;
+    Transform* previous = transform.m_previousLink;
+    Transform* next = transform.m_nextLink;
+    if (previous)
+        previous->m_nextLink = next;
+    else
+        m_firstLink = next;
+    if (next) next->m_previousLink = previous;
 }
 
 void TransformList::Add(Transform* transform) {
     Link(*transform);
     if (!m_list) m_list = std::make_unique<List>();
-    transform->m_place = static_cast<uint32_t>(m_list->places.size());
-    m_list->places.push_back(transform);
+    transform->m_slot = static_cast<uint32_t>(m_list->slots.size());
+    m_list->slots.push_back(transform);
     ++m_list->count;
-    if (m_list->names) m_list->names->Add(*transform, true);
+    if (m_list->names) m_list->names->Add(*transform, /*isLast=*/true);
 }
 
 void TransformList::Insert(Transform* transform, size_t index) {
     Add(transform);
+    // Add() has entered the name as that of the last transform. Enter it again without this assumption.
     RemoveName(*transform);
     AddName(*transform);
+
+    // Move the transform from the end to `index`.
     RemoveHoles();
-    std::vector<Transform*>& places = m_list->places;
-    if (index >= places.size()) return;
-    std::rotate(places.begin() + static_cast<ptrdiff_t>(index), places.end() - 1, places.end());
-    for (size_t i = index; i < places.size(); ++i) places[i]->m_place = static_cast<uint32_t>(i);
+    std::vector<Transform*>& slots = m_list->slots;
+    if (index >= slots.size()) return;
+    std::rotate(slots.begin() + static_cast<ptrdiff_t>(index), slots.end() - 1, slots.end());
+    for (size_t i = index; i < slots.size(); ++i) slots[i]->m_slot = static_cast<uint32_t>(i);
 }
 
 void TransformList::Remove(Transform* transform) {
     Unlink(*transform);
     RemoveName(*transform);
-    auto& [places, first, count, names] = *m_list;
-    places[transform->m_place] = nullptr;
-    --count;
-    while (first < places.size() && !places[first]) ++first;
-    while (places.size() > first && !places.back()) places.pop_back();
-    if (count > 0) return;
-    places.clear();
-    first = 0;
+
+    List& list = *m_list;
+    list.slots[transform->m_slot] = nullptr;
+    --list.count;
+
+    // Skip the holes at the start, and remove those at the end.
+    while (list.first < list.slots.size() && !list.slots[list.first]) ++list.first;
+    while (list.slots.size() > list.first && !list.slots.back()) list.slots.pop_back();
+
+    if (list.count == 0) {
+        list.slots.clear();
+        list.first = 0;
+    }
 }
 
 size_t TransformList::IndexOf(const Transform* transform) const {
+    // Without holes, the slot's number is the index.
     RemoveHoles();
-    return transform->m_place;
+    return transform->m_slot;
 }
 
 void TransformList::RemoveHoles() const {
     m_list->first = 0;
-    if (m_list->count == m_list->places.size()) return;
-    std::erase(m_list->places, nullptr);
-    for (size_t i = 0; i < m_list->count; ++i) m_list->places[i]->m_place = static_cast<uint32_t>(i);
+    const bool hasHoles = m_list->count != m_list->slots.size();
+    if (!hasHoles) return;
+    std::erase(m_list->slots, nullptr);
+    for (size_t i = 0; i < m_list->count; ++i) m_list->slots[i]->m_slot = static_cast<uint32_t>(i);
 }
 
 // --- Transform
@@ -155,32 +181,40 @@ namespace {
 class TransformPool {
 public:
     void* Allocate() {
+        // Find the next free place in this block, or choose another block.
         while (m_word < Words && m_block->free[m_word] == 0) ++m_word;
         if (m_word == Words) ChooseBlock();
+
+        // Take the first free place of the word, and clear its bit, which is the lowest one that is set.
         uint64_t& free = m_block->free[m_word];
         const size_t place = m_word * 64 + static_cast<size_t>(std::countr_zero(free));
         free &= free - 1;
-        --m_block->count;
+        --m_block->freeCount;
         return m_block->places[place].bytes;
     }
     static void Release(void* memory) {
+        // Blocks are aligned to their size, so the upper bits of the address are those of the block.
         const auto address = reinterpret_cast<uintptr_t>(memory);
         Block* block = reinterpret_cast<Block*>(address & ~(BlockBytes - 1));
+
         const size_t place = static_cast<size_t>(static_cast<Place*>(memory) - block->places);
         block->free[place / 64] |= 1ull << place % 64;
-        ++block->count;
+        ++block->freeCount;
     }
 
 private:
+    /// Memory for one transform.
     struct alignas(64) Place {
         std::byte bytes[sizeof(Transform)];
     };
     /// Blocks have the size of a huge page. Small pages would cause many TLB misses in walks over transforms.
-    static constexpr size_t BlockBytes = 2 << 20, Words = BlockBytes / sizeof(Place) / 64 - 1;
+    static constexpr size_t BlockBytes = 2 << 20;
+    /// Number of 64-bit words in Block::free. The subtraction leaves space for the block's other members.
+    static constexpr size_t Words = BlockBytes / sizeof(Place) / 64 - 1;
     struct Block {
         /// One bit for each place, set if the place is free.
         uint64_t free[Words];
-        size_t count;
+        size_t freeCount;
         Place places[Words * 64];
     };
     static_assert(sizeof(Block) <= BlockBytes);
@@ -188,26 +222,28 @@ private:
     /// Chooses the block with the most free places, where the next transforms have the best chance to lie
     /// side by side. Adds a block if all are full.
     void ChooseBlock() {
-        const auto fuller = [](const Block* a, const Block* b) { return a->count < b->count; };
-        const auto emptiest = std::ranges::max_element(m_blocks, fuller);
-        m_block = emptiest != m_blocks.end() && (*emptiest)->count > 0 ? *emptiest : Grow();
+        const auto emptiest = std::ranges::max_element(m_blocks, {}, &Block::freeCount);
+        const bool hasFreePlace = emptiest != m_blocks.end() && (*emptiest)->freeCount > 0;
+        m_block = hasFreePlace ? *emptiest : AddBlock();
+
         m_word = 0;
         while (m_block->free[m_word] == 0) ++m_word;
     }
-    Block* Grow() {
+    Block* AddBlock() {
         void* memory = std::aligned_alloc(BlockBytes, BlockBytes);
         if (!memory) throw std::bad_alloc();
         madvise(memory, BlockBytes, MADV_HUGEPAGE);
         Block* block = static_cast<Block*>(memory);
-        std::ranges::fill(block->free, ~0ull);
-        block->count = Words * 64;
+        constexpr uint64_t AllFree = ~0ull;
+        std::ranges::fill(block->free, AllFree);
+        block->freeCount = Words * 64;
         m_blocks.push_back(block);
         return block;
     }
 
     std::vector<Block*> m_blocks;
-    /// `m_block`, `m_word`: position of the last allocation. Memory that is freed at an earlier position is
-    /// reused only when the block is chosen again.
+    /// `m_block`, `m_word`: position of the last allocation, as a block and an index in its `free`. Memory
+    /// that is freed at an earlier position is reused only when the block is chosen again.
     Block* m_block = nullptr;
     size_t m_word = Words;
 };
@@ -219,6 +255,7 @@ TransformPool& Pool() {
 
 }  // namespace
 
+// The pool is only for plain transforms; subclasses are larger.
 void* Transform::operator new(size_t size) {
     return size == sizeof(Transform) ? Pool().Allocate() : ::operator new(size);
 }
@@ -232,13 +269,18 @@ void Transform::operator delete(void* memory, size_t size) {
 
 Transform::~Transform() { MoveTracker::MarkForDrawing(*this); }
 
+/// Marks the world matrices of this transform and of all below it as out of date, and reports the move to
+/// physics and drawing.
 void Transform::MarkBranchStale() {
     m_stale = true;
     if (m_physicsListens) MoveTracker::MovedForPhysics().emplace_back(this);
     MoveTracker::MarkForDrawing(*this);
     for (Transform* child = m_children.FirstLink(); child; child = child->m_nextLink) {
-        if (child->m_watched && !m_watched) child->OnMoved();
-        child->MarkMoved();
+        // Only transforms that have called EnableOnMoved() get OnMoved(). If there are several in a row, only
+        // the highest one gets it, and handles those below.
+        const bool mustNotify = child->m_callsOnMoved && !m_callsOnMoved;
+        if (mustNotify) child->OnMoved();
+        child->MarkMoved();  // continues with the transforms below the child
     }
 }
 
@@ -310,6 +352,8 @@ void Transform::SetRotation(const Quaternion& rotation) {
     SetLocalRotation(m_parent ? m_parent->Rotation().Inverse() * rotation : rotation);
 }
 
+// Without a parent, the next two functions use the local angles, which are the same. The transform remembers
+// them as they were set, whereas a rotation can have several sets of angles.
 Vector3 Transform::Euler() const { return m_parent ? Rotation().EulerAngles() : LocalEuler(); }
 
 void Transform::SetEuler(Vector3 degrees) {

@@ -32,13 +32,13 @@ public:
     template <typename Visit>
     void Each(Visit&& visit) const {
         if (!m_list) return;
-        for (size_t i = m_list->first; i < m_list->places.size(); ++i) {
-            if (m_list->places[i]) visit(*m_list->places[i]);
+        for (size_t i = m_list->first; i < m_list->slots.size(); ++i) {
+            if (m_list->slots[i]) visit(*m_list->slots[i]);
         }
     }
     /// Returns the head of a linked list of the same transforms, in no particular order. The links are
     /// members of the transforms, so iterating over this list touches no other memory.
-    Transform* FirstLink() const { return m_any; }
+    Transform* FirstLink() const { return m_firstLink; }
 
 private:
     struct Names;
@@ -47,16 +47,21 @@ private:
     struct List {
         List();
         ~List();
-        std::vector<Transform*> places;
-        size_t first = 0, count = 0;
+        /// The transforms in order, with a null for each hole. All slots before `first` are holes.
+        std::vector<Transform*> slots;
+        size_t first = 0;
+        /// Number of transforms, without the holes.
+        size_t count = 0;
         /// The transforms by name. Created by the first search in a long list, null before that.
         std::unique_ptr<Names> names;
     };
+    Transform* FindFrom(size_t slot, std::string_view name) const;
     void RemoveHoles() const;
     void Link(Transform& transform);
     void Unlink(Transform& transform);
 
-    Transform* m_any = nullptr;
+    Transform* m_firstLink = nullptr;
+    /// Null until the first transform is added.
     std::unique_ptr<List> m_list;
 };
 
@@ -117,7 +122,7 @@ public:
     /// the matrix.
     uint32_t Version() const { return m_version; }
     /// Returns a number that grows whenever an object is added or removed below this one, at any depth.
-    uint32_t BranchVersion() const { return m_branch; }
+    uint32_t BranchVersion() const { return m_branchVersion; }
 
     Transform* Parent() const { return m_parent; }
 
@@ -137,9 +142,9 @@ protected:
     /// EnableOnMoved(), too, a move of the parent only calls the parent's OnMoved(), which must then handle
     /// the transforms below.
     virtual void OnMoved() {}
-    void EnableOnMoved() { m_watched = true; }
+    void EnableOnMoved() { m_callsOnMoved = true; }
     void Invalidate() {
-        if (m_watched) OnMoved();
+        if (m_callsOnMoved) OnMoved();
         MarkMoved();
     }
 
@@ -157,8 +162,8 @@ private:
     }
     void MarkBranchStale();
     void UpdateWorldMatrix() const;
-    void MarkBranchChanged() {
-        for (Transform* above = m_parent; above; above = above->m_parent) ++above->m_branch;
+    void RaiseBranchVersionsAbove() {
+        for (Transform* above = m_parent; above; above = above->m_parent) ++above->m_branchVersion;
     }
 
     // When a parent moves, the members from here to `m_physicsListens` are used in all transforms below it,
@@ -168,16 +173,19 @@ private:
     TransformList m_children;
     /// The next transform in the unordered list of siblings; see TransformList.
     Transform* m_nextLink = nullptr;
-    mutable uint32_t m_place = 0;
+    /// Index of this transform in TransformList::List::slots.
+    mutable uint32_t m_slot = 0;
+    /// Whether `m_world` is out of date.
     mutable bool m_stale = true;
-    bool m_watched = false, m_physicsListens = false;
+    bool m_callsOnMoved = false, m_physicsListens = false;
+    /// Whether `m_euler` describes the current rotation.
     mutable bool m_eulerKnown = true;
 
     Vector3 m_position, m_scale = Vector3::One();
     Quaternion m_rotation;
     mutable Matrix m_world;
     mutable Vector3 m_euler;
-    uint32_t m_branch = 0;
+    uint32_t m_branchVersion = 0;
     /// The previous transform in the unordered list of siblings.
     Transform* m_previousLink = nullptr;
 };

@@ -1,10 +1,34 @@
 #include "engine/scene/Tween.h"
 
+#include <optional>
+
 #include "engine/base/Errors.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Application.h"
 
 namespace engine {
+
+namespace {
+
+Vector3 Blend(Vector3 from, Vector3 to, float progress) { return Lerp(from, to, progress); }
+Quaternion Blend(const Quaternion& from, const Quaternion& to, float progress) {
+    return Slerp(from, to, progress);
+}
+
+/// Runs an action of Tweens::Repeat(). Logs its errors, so that the next calls still come.
+void RunRepeatedAction(const std::function<void()>& action) {
+    try {
+        action();
+    } catch (const EmptyReferenceError&) {
+        // An object that `action` uses has been destroyed. End the sequence, or each call would log this
+        // error.
+        throw;
+    } catch (const std::exception& error) {
+        LogException("Repeated call", error);
+    }
+}
+
+}  // namespace
 
 // --- Single tweens
 
@@ -12,6 +36,7 @@ Tween Tween::Animate(double seconds, std::function<void(float)> apply, Ease ease
     Tween tween;
     tween.seconds = seconds;
     tween.ease = ease;
+    // Wait() passes no function.
     tween.begin = [apply = std::move(apply)] { return apply ? apply : [](float) {}; };
     return tween;
 }
@@ -25,13 +50,11 @@ Tween Tween::AnimateTo(Ref<Transform> target, double seconds, Value to, Read rea
     tween.begin = [=]() -> std::function<void(float)> {
         if (!target) return nullptr;
         const Value from = (target.Get()->*read)();
-        return [=](float part) {
+        return [=](float progress) {
             if (!target) return;
-            if constexpr (std::is_same_v<Value, Quaternion>) {
-                (target.Get()->*write)(part >= 1 ? to : Slerp(from, to, part));
-            } else {
-                (target.Get()->*write)(part >= 1 ? to : Lerp(from, to, part));
-            }
+            // At the end, set exactly `to`, without rounding errors.
+            const Value value = progress >= 1 ? to : Blend(from, to, progress);
+            (target.Get()->*write)(value);
         };
     };
     return tween;
@@ -58,7 +81,7 @@ Sequence& Sequence::Append(Tween tween) & {
 }
 
 Sequence& Sequence::AppendParallel(Tween tween) & {
-    tween.joins = !m_tweens.empty();
+    tween.isParallel = !m_tweens.empty();
     return Append(std::move(tween));
 }
 
@@ -73,55 +96,85 @@ Sequence& Sequence::OnComplete(std::function<void()> action) & {
 }
 
 Sequence& Sequence::SetLoopCount(int times) & {
-    m_loops = times;
+    m_loopCount = times;
     return *this;
 }
 
 // --- Running
 
-/// A running sequence. `first` and `end`: range of the tweens that run side by side now. `group`: the
-/// functions of these tweens. `elapsed`: number of seconds since they started.
+/// A running sequence. Tweens that run side by side form a group; the groups run one after the other.
 struct TweenHandle::State {
     Sequence sequence;
-    size_t first = 0, end = 0;
-    std::vector<std::function<void(float)>> group;
+    /// The current group: the tweens from index `groupBegin` to before `groupEnd`.
+    size_t groupBegin = 0, groupEnd = 0;
+    /// The functions that the current group's tweens call in each frame. Empty until the group starts.
+    std::vector<std::function<void(float)>> groupFunctions;
+    /// Number of seconds since the group started.
     double elapsed = 0;
-    int loops = 0;
+    /// Number of loops that have ended.
+    int endedLoops = 0;
     bool running = true;
 
-    const std::vector<Tween>& All() const { return sequence.m_tweens; }
+    const std::vector<Tween>& AllTweens() const { return sequence.m_tweens; }
 
+    /// Returns whether the owner, or the target of a tween in the current group, is destroyed.
     bool Abandoned() const {
-        if (sequence.m_owned && !sequence.m_owner) return true;
-        for (size_t i = first; i < end; ++i) {
-            if (All()[i].target.WasSet() && !All()[i].target) return true;
+        const bool isOwnerGone = sequence.m_hasOwner && !sequence.m_owner;
+        if (isOwnerGone) return true;
+        for (size_t i = groupBegin; i < groupEnd; ++i) {
+            const Ref<Transform>& target = AllTweens()[i].target;
+            const bool isTargetGone = target.WasSet() && !target;
+            if (isTargetGone) return true;
         }
         return false;
     }
 
-    void Begin(size_t index) {
-        first = end = index;
-        group.clear();
-        do group.push_back(All()[end++].begin());
-        while (end < All().size() && All()[end].joins);
+    /// Starts the tween at `groupBegin`, and all that run at the same time.
+    void BeginGroup() {
+        groupEnd = groupBegin;
+        groupFunctions.clear();
+        do {
+            const Tween& tween = AllTweens()[groupEnd];
+            ++groupEnd;
+            groupFunctions.push_back(tween.begin());
+        } while (groupEnd < AllTweens().size() && AllTweens()[groupEnd].isParallel);
     }
 
-    /// Advances the current group of tweens by `seconds`. Returns the rest of `seconds` if all tweens of the
-    /// group have ended, otherwise -1.
-    double Advance(double seconds) {
+    /// Goes on to the next group without starting it. After the last group, returns to the first one and
+    /// counts the loop. Returns whether a loop has ended that way.
+    bool GoToNextGroup() {
+        elapsed = 0;
+        groupFunctions.clear();
+        groupBegin = groupEnd;
+        const bool hasNextGroup = groupEnd < AllTweens().size();
+        if (hasNextGroup) return false;
+
+        groupBegin = 0;
+        groupEnd = 0;
+        ++endedLoops;
+        return true;
+    }
+
+    /// Advances the current group of tweens by `seconds`. If all tweens of the group have ended, returns how
+    /// many of the seconds are left, otherwise nothing.
+    std::optional<double> AdvanceGroup(double seconds) {
         elapsed += seconds;
         double longest = 0;
-        for (size_t i = first; i < end && running; ++i) {
-            const Tween& tween = All()[i];
+        for (size_t i = groupBegin; i < groupEnd && running; ++i) {
+            const Tween& tween = AllTweens()[i];
             longest = std::max(longest, tween.seconds);
-            const bool done = elapsed >= tween.seconds;
-            float part = done ? 1.0f : static_cast<float>(elapsed / tween.seconds);
-            if (tween.ease == Ease::InOut) part = EaseInOut(part);
+            const bool isDone = elapsed >= tween.seconds;
+            float progress = isDone ? 1.0f : static_cast<float>(elapsed / tween.seconds);
+            if (tween.ease == Ease::InOut) progress = EaseInOut(progress);
+
             // The function of a tween that ended in an earlier frame has been removed.
-            if (group[i - first]) group[i - first](part);
-            if (done) group[i - first] = nullptr;
+            std::function<void(float)>& apply = groupFunctions[i - groupBegin];
+            if (apply) apply(progress);
+            if (isDone) apply = nullptr;
         }
-        return elapsed >= longest ? elapsed - longest : -1;
+        const bool areAllDone = elapsed >= longest;
+        if (!areAllDone) return std::nullopt;
+        return elapsed - longest;
     }
 };
 
@@ -136,8 +189,10 @@ Tweens::~Tweens() = default;
 Tweens& Tweens::Get() { return Application::Get().tweens; }
 
 TweenHandle Tweens::Start(Sequence sequence) {
-    TweenHandle handle;
+    // An empty sequence also ends in the next Update(), where it calls its OnComplete() action.
     if (sequence.m_tweens.empty()) sequence.Append(Tween::Wait(0));
+
+    TweenHandle handle;
     handle.m_state = std::make_shared<TweenHandle::State>();
     handle.m_state->sequence = std::move(sequence);
     m_running.push_back(handle.m_state);
@@ -146,64 +201,67 @@ TweenHandle Tweens::Start(Sequence sequence) {
 
 TweenHandle Tweens::Repeat(Object* owner, double delay, double period, int times,
                            std::function<void()> action) {
-    auto calls = std::make_shared<std::function<void()>>(std::move(action));
-    const auto call = [calls] {
-        try {
-            (*calls)();
-        } catch (const EmptyReferenceError&) {
-            // An object that `action` uses has been destroyed. End the sequence, or each call would log this
-            // error.
-            throw;
-        } catch (const std::exception& error) {
-            LogException("Repeated call", error);
-        }
-    };
-    Sequence rest = Sequence(owner).Append(Tween::Call(call)).Append(Tween::Wait(period)).SetLoopCount(times);
-    rest.m_delay = delay;
-    return Start(std::move(rest));
+    // Each loop copies the functions of its tweens. All these copies share one `action`.
+    const auto sharedAction = std::make_shared<std::function<void()>>(std::move(action));
+    const auto call = [sharedAction] { RunRepeatedAction(*sharedAction); };
+
+    Sequence sequence =
+        Sequence(owner).Append(Tween::Call(call)).Append(Tween::Wait(period)).SetLoopCount(times);
+    sequence.m_delay = delay;
+    return Start(std::move(sequence));
 }
 
 void Tweens::Update() {
+    // Sequences that are started during this call advance from the next frame on.
     const size_t count = m_running.size();
     for (size_t i = 0; i < count; ++i) {
         const std::shared_ptr<TweenHandle::State> state = m_running[i];
-        if (!CatchAndLog("Tween", [&] { Advance(*state, m_clock.FrameTime()); })) state->running = false;
+        const bool succeeded = CatchAndLog("Tween", [&] { Advance(*state, m_clock.FrameTime()); });
+        if (!succeeded) state->running = false;
     }
     std::erase_if(m_running, [](const auto& state) { return !state->running; });
 }
 
 void Tweens::Advance(TweenHandle::State& state, double seconds) {
-    if (state.sequence.m_delay > 0) {
-        state.sequence.m_delay -= seconds;
-        if (state.sequence.m_delay > 1e-6) return;
-        seconds = -state.sequence.m_delay;
-        state.sequence.m_delay = 0;
+    Sequence& sequence = state.sequence;
+    if (sequence.m_delay > 0) {
+        constexpr double RoundingError = 1e-6;
+        sequence.m_delay -= seconds;
+        if (sequence.m_delay > RoundingError) return;
+        // The first group gets the time by which the frame has exceeded the delay.
+        seconds = -sequence.m_delay;
+        sequence.m_delay = 0;
     }
-    // If a group of tweens ends within the frame, the next group gets the rest of the frame's time. If a
-    // whole loop takes no time, continue in the next frame, or this would never end.
-    double roundStart = seconds;
+
+    // Each pass advances one group of tweens. If the group ends within the frame, the next one gets the rest
+    // of the frame's time, which is `seconds`. `secondsAtLoopStart` is what the current loop began with.
+    double secondsAtLoopStart = seconds;
     while (state.running) {
         if (state.Abandoned()) {
             state.running = false;
             return;
         }
-        if (state.group.empty()) state.Begin(state.first);
-        const double left = state.Advance(seconds);
-        if (state.running && state.sequence.m_onStep) state.sequence.m_onStep();
-        if (left < 0 || !state.running) return;
-        state.elapsed = 0;
-        state.group.clear();
-        seconds = left;
-        state.first = state.end;
-        if (state.end < state.All().size()) continue;
-        state.first = state.end = 0;
-        if (++state.loops == state.sequence.m_loops) {
+        if (state.groupFunctions.empty()) state.BeginGroup();
+        const std::optional<double> rest = state.AdvanceGroup(seconds);
+        if (state.running && sequence.m_onStep) sequence.m_onStep();
+        const bool isGroupDone = rest.has_value();
+        if (!isGroupDone || !state.running) return;
+
+        seconds = *rest;
+        const bool hasLoopEnded = state.GoToNextGroup();
+        if (!hasLoopEnded) continue;
+
+        const bool wasLastLoop = state.endedLoops == sequence.m_loopCount;
+        if (wasLastLoop) {
             state.running = false;
-            if (state.sequence.m_onComplete) state.sequence.m_onComplete();
-        } else if (seconds <= 0 || seconds == roundStart) {
+            if (sequence.m_onComplete) sequence.m_onComplete();
             return;
         }
-        roundStart = seconds;
+
+        // If a whole loop takes no time, continue in the next frame, or this would never end.
+        const bool tookNoTime = seconds == secondsAtLoopStart;
+        if (seconds <= 0 || tookNoTime) return;
+        secondsAtLoopStart = seconds;
     }
 }
 

@@ -65,14 +65,15 @@ private:
     Ref<Transform> target;
     double seconds = 0;
     Ease ease = Ease::Linear;
-    bool joins = false;
+    /// Whether the tween runs at the same time as the one before it.
+    bool isParallel = false;
 };
 
 class Sequence {
 public:
     Sequence() = default;
     /// Creates a sequence that ends when `owner` is destroyed, without its OnComplete() action.
-    explicit Sequence(Object* owner) : m_owner(owner), m_owned(owner != nullptr) {}
+    explicit Sequence(Object* owner) : m_owner(owner), m_hasOwner(owner != nullptr) {}
 
     Sequence& Append(Tween tween) &;
     Sequence&& Append(Tween tween) && { return std::move(Append(std::move(tween))); }
@@ -97,10 +98,13 @@ private:
     friend class Tweens;
 
     Ref<Object> m_owner;
-    bool m_owned = false;
+    /// Whether the sequence was created with an owner, which may be destroyed by now.
+    bool m_hasOwner = false;
     std::vector<Tween> m_tweens;
     std::function<void()> m_onStep, m_onComplete;
-    int m_loops = 1;
+    /// How often the sequence runs in all; -1 repeats it for ever.
+    int m_loopCount = 1;
+    /// Number of seconds until the first tween starts.
     double m_delay = 0;
 };
 

@@ -55,14 +55,15 @@ namespace detail {
 template <typename T>
 concept HasJsonForm = JsonReadable<T> && JsonWritable<T>;
 
+/// Whether a member function is a getter: it has no parameters, and its result can be converted to JSON.
 template <typename F>
-struct Signature : std::false_type {};
+struct IsGetterType : std::false_type {};
 template <typename C, typename R>
-struct Signature<R (C::*)()> : std::bool_constant<HasJsonForm<std::remove_cvref_t<R>>> {};
+struct IsGetterType<R (C::*)()> : std::bool_constant<HasJsonForm<std::remove_cvref_t<R>>> {};
 template <typename C, typename R>
-struct Signature<R (C::*)() const> : std::bool_constant<HasJsonForm<std::remove_cvref_t<R>>> {};
+struct IsGetterType<R (C::*)() const> : std::bool_constant<HasJsonForm<std::remove_cvref_t<R>>> {};
 template <typename F>
-constexpr bool IsReader = Signature<F>::value;
+constexpr bool IsGetter = IsGetterType<F>::value;
 
 template <typename R, typename... Args>
 constexpr size_t CountArguments(R (*)(Args...)) {
@@ -71,14 +72,16 @@ constexpr size_t CountArguments(R (*)(Args...)) {
     return sizeof...(Args);
 }
 
+/// The public member functions that a class and its base classes describe.
+template <typename T>
+using PublicFunctions =
+    boost::describe::describe_members<T, boost::describe::mod_public | boost::describe::mod_function |
+                                             boost::describe::mod_inherited>;
+
 }  // namespace detail
 
 template <typename T>
 ScriptType ScriptType::Of() {
-    using namespace boost::describe;
-    using boost::mp11::mp_for_each;
-    using Functions = describe_members<T, mod_public | mod_function | mod_inherited>;
-
     ScriptType type;
     type.m_name = TypeName<T>();
     if constexpr (std::is_base_of_v<engine::Component, T>) {
@@ -87,30 +90,52 @@ ScriptType ScriptType::Of() {
         type.m_make = []() -> std::shared_ptr<ScriptObject> { return std::make_shared<T>(); };
     }
 
-    mp_for_each<Functions>([&](auto reader) {
-        using Reader = decltype(reader);
-        if constexpr (detail::IsReader<std::remove_const_t<decltype(Reader::pointer)>>) {
-            mp_for_each<Functions>([&](auto writer) {
-                using Writer = decltype(writer);
-                if (std::string_view(Writer::name) != std::string("Set") + Reader::name) return;
-                type.m_members.push_back({Reader::name,
-                                          true,
-                                          {},
-                                          [](const void* instance) {
-                                              T& self = *static_cast<T*>(const_cast<void*>(instance));
-                                              return ToJson((self.*Reader::pointer)());
-                                          },
-                                          [](void* instance, const JsonData& value) {
-                                              fields::Call(*static_cast<T*>(instance), Writer::pointer,
-                                                           value);
-                                          }});
+    type.AddProperties<T>();
+    type.AddFields<T>();
+    type.AddOperations<T>();
+    type.AddStaticOperations<T>();
+    return type;
+}
+
+/// Adds a property for each getter, such as Heat(), that has a setter of the matching name, such as
+/// SetHeat().
+template <typename T>
+void ScriptType::AddProperties() {
+    using boost::mp11::mp_for_each;
+    using Functions = detail::PublicFunctions<T>;
+
+    mp_for_each<Functions>([&](auto getter) {
+        using Getter = decltype(getter);
+        if constexpr (detail::IsGetter<std::remove_const_t<decltype(Getter::pointer)>>) {
+            mp_for_each<Functions>([&](auto setter) {
+                using Setter = decltype(setter);
+                const bool isMatching = std::string_view(Setter::name) == std::string("Set") + Getter::name;
+                if (!isMatching) return;
+
+                Member member{.name = Getter::name, .property = true};
+                member.read = [](const void* instance) {
+                    // A getter needn't be const, so remove the const from the instance.
+                    T& self = *static_cast<T*>(const_cast<void*>(instance));
+                    return ToJson((self.*Getter::pointer)());
+                };
+                member.write = [](void* instance, const JsonData& value) {
+                    fields::Call(*static_cast<T*>(instance), Setter::pointer, value);
+                };
+                m_members.push_back(std::move(member));
             });
         }
     });
-    mp_for_each<describe_members<T, mod_public | mod_inherited>>([&](auto field) {
+}
+
+template <typename T>
+void ScriptType::AddFields() {
+    using namespace boost::describe;
+
+    boost::mp11::mp_for_each<describe_members<T, mod_public | mod_inherited>>([&](auto field) {
         using Field = decltype(field);
         using Value = std::remove_cvref_t<decltype(std::declval<T&>().*Field::pointer)>;
-        Member member{Field::name};
+
+        Member member{.name = Field::name};
         if constexpr (detail::HasJsonForm<Value>) {
             member.read = [](const void* instance) {
                 return ToJson(static_cast<const T*>(instance)->*Field::pointer);
@@ -119,32 +144,44 @@ ScriptType ScriptType::Of() {
                 ReadJson(value, static_cast<T*>(instance)->*Field::pointer);
             };
         }
-        type.m_members.push_back(std::move(member));
+        m_members.push_back(std::move(member));
     });
-    mp_for_each<Functions>([&](auto function) {
+}
+
+template <typename T>
+void ScriptType::AddOperations() {
+    boost::mp11::mp_for_each<detail::PublicFunctions<T>>([&](auto function) {
         using Function = decltype(function);
-        type.m_operations.push_back({Function::name, [](void* instance, const JsonData& argument) {
-                                         fields::Call(*static_cast<T*>(instance), Function::pointer,
-                                                      argument);
-                                     }});
+        const auto call = [](void* instance, const JsonData& argument) {
+            fields::Call(*static_cast<T*>(instance), Function::pointer, argument);
+        };
+        m_operations.push_back({Function::name, call});
     });
-    mp_for_each<describe_members<T, mod_public | mod_function | mod_static>>([&](auto function) {
+}
+
+template <typename T>
+void ScriptType::AddStaticOperations() {
+    using namespace boost::describe;
+
+    boost::mp11::mp_for_each<describe_members<T, mod_public | mod_function | mod_static>>([&](auto function) {
         using Function = decltype(function);
         constexpr size_t count = detail::CountArguments(Function::pointer);
-        type.m_statics.push_back({Function::name, count, [](const int* arguments) {
-                                      if constexpr (count == 0)
-                                          Function::pointer();
-                                      else if constexpr (count == 1)
-                                          Function::pointer(arguments[0]);
-                                      else
-                                          Function::pointer(arguments[0], arguments[1]);
-                                  }});
+        const auto call = [](const int* arguments) {
+            if constexpr (count == 0)
+                Function::pointer();
+            else if constexpr (count == 1)
+                Function::pointer(arguments[0]);
+            else
+                Function::pointer(arguments[0], arguments[1]);
+        };
+        m_statics.push_back({Function::name, count, call});
     });
-    return type;
 }
 
 }  // namespace engine
 
+// Defines the function that the client calls when it has loaded the module. The code block after the macro
+// becomes the body of FillScriptModule(), which fills `table`.
 #define SCRIPT_MODULE(name, table)                            \
     static void FillScriptModule(engine::ModuleTable& table); \
     extern "C" engine::ModuleTable* ScriptModule() {          \

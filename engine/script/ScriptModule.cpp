@@ -28,9 +28,12 @@ std::vector<std::unique_ptr<ScriptModule>>& Modules() {
     return modules;
 }
 
+/// Throws a ModuleError if `checksum` isn't the MD5 or SHA-256 of the bytes, in hexadecimal. Accepts all
+/// bytes if it's empty.
 void VerifyChecksum(std::string_view bytes, std::string_view checksum) {
     if (checksum.empty()) return;
-    const std::string actual = ToHex(checksum.size() == 32 ? Md5(bytes) : Sha256(bytes));
+    constexpr size_t Md5Length = 32;
+    const std::string actual = ToHex(checksum.size() == Md5Length ? Md5(bytes) : Sha256(bytes));
     if (!EqualsIgnoringCase(actual, checksum)) throw ModuleError("The module doesn't match its checksum");
 }
 
@@ -40,24 +43,32 @@ bool IsWholeLibrary(std::string_view bytes) {
     Elf64_Ehdr header;
     if (bytes.size() < sizeof header) return false;
     std::memcpy(&header, bytes.data(), sizeof header);
-    return std::memcmp(header.e_ident, ELFMAG, SELFMAG) == 0 && header.e_shoff <= bytes.size() &&
-           bytes.size() - header.e_shoff >= size_t(header.e_shnum) * header.e_shentsize;
+    const bool isLibrary = std::memcmp(header.e_ident, ELFMAG, SELFMAG) == 0;
+    if (!isLibrary) return false;
+
+    const size_t tableStart = header.e_shoff;
+    const size_t tableSize = size_t(header.e_shnum) * header.e_shentsize;
+    return tableStart <= bytes.size() && bytes.size() - tableStart >= tableSize;
 }
 
 /// Throws a ModuleError if the module was compiled with other headers than this client, because such a module
 /// would misread the client's objects. Searches the file's bytes for its ScriptModuleMark, because dlopen()
 /// would already run code of the module.
 void CheckInterface(std::string_view bytes) {
-    const std::string_view own = ScriptModuleMark;
-    const size_t length = own.rfind(' ') + 1;
-    const size_t found = bytes.find(own.substr(0, length));
+    // A mark is a text that is the same in all modules, followed by the hash.
+    const std::string_view ownMark = ScriptModuleMark;
+    const size_t hashStart = ownMark.rfind(' ') + 1;
+    const std::string_view commonText = ownMark.substr(0, hashStart), ownHash = ownMark.substr(hashStart);
+
+    const size_t found = bytes.find(commonText);
     if (!IsWholeLibrary(bytes) || found == bytes.npos)
         throw ModuleError("The file isn't a script module, or is truncated");
-    std::string_view interface = bytes.substr(found, own.size()).substr(length);
-    interface = interface.substr(0, interface.find('\0'));
-    if (interface != own.substr(length)) {
-        throw ModuleError(Format("The module was made for interface {0}, and this client has {1}", interface,
-                                 own.substr(length)));
+
+    std::string_view hash = bytes.substr(found + hashStart, ownHash.size());
+    hash = hash.substr(0, hash.find('\0'));  // the module's hash may be shorter
+    if (hash != ownHash) {
+        throw ModuleError(
+            Format("The module was made for interface {0}, and this client has {1}", hash, ownHash));
     }
 }
 
@@ -69,7 +80,7 @@ std::string WriteMemoryFile(std::string_view bytes) {
     while (!bytes.empty()) {
         const ssize_t count = write(file, bytes.data(), bytes.size());
         if (count < 0 && errno != EINTR) {
-            const int error = errno;
+            const int error = errno;  // close() may change it
             close(file);
             throw FileError::FromErrno(error, "memory");
         }
@@ -82,38 +93,53 @@ std::string WriteMemoryFile(std::string_view bytes) {
 
 ScriptModule* ScriptModule::FindLoaded(const std::string& sha256) {
     const auto& modules = Modules();
-    const auto same = std::find_if(modules.rbegin(), modules.rend(),
-                                   [&](const auto& module) { return module->m_sha256 == sha256; });
-    if (same == modules.rend()) return nullptr;
-    const bool replaced =
-        std::any_of(modules.rbegin(), same,
-                    [&](const auto& later) { return later->Name() == (*same)->Name(); }) ||
-        // The module is also replaced if a later one has registered a component with the name of one of its
-        // components.
-        std::ranges::any_of((*same)->m_table->types, [](const auto& type) {
-            return type->AsComponentType() && ComponentType::Find(type->Name()) != type->AsComponentType();
-        });
-    return replaced ? nullptr : same->get();
+    const auto found = std::find_if(modules.rbegin(), modules.rend(),
+                                    [&](const auto& module) { return module->m_sha256 == sha256; });
+    if (found == modules.rend()) return nullptr;
+    ScriptModule& module = **found;
+
+    // The search began with the last module, so those before `found` were loaded later.
+    const bool hasNewVersion = std::any_of(modules.rbegin(), found, [&](const auto& laterModule) {
+        return laterModule->Name() == module.Name();
+    });
+    if (hasNewVersion) return nullptr;
+
+    // A later module may also have registered a component with the name of one of this module's components.
+    const auto isReplaced = [](const std::unique_ptr<ScriptType>& type) {
+        const ComponentType* component = type->AsComponentType();
+        return component && ComponentType::Find(type->Name()) != component;
+    };
+    const bool hasReplacedComponent = std::ranges::any_of(module.m_table->types, isReplaced);
+    return hasReplacedComponent ? nullptr : &module;
 }
 
 ScriptModule& ScriptModule::Load(std::string_view bytes, std::string_view checksum) {
     VerifyChecksum(bytes, checksum);
     CheckInterface(bytes);
+
     std::string sha256 = ToHex(Sha256(bytes));
     if (ScriptModule* loaded = FindLoaded(sha256)) return *loaded;
+
     void* library = dlopen(WriteMemoryFile(bytes).c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
     if (!library) throw ModuleError(Format("The module can't be loaded: {0}", dlerror()));
-    const auto entry = reinterpret_cast<ModuleTable* (*)()>(dlsym(library, "ScriptModule"));
-    if (!entry) throw ModuleError("The file isn't a script module, or is truncated");
-    Modules().push_back(std::unique_ptr<ScriptModule>(new ScriptModule(entry(), std::move(sha256))));
+
+    // The macro SCRIPT_MODULE defines this function in each module.
+    using CreateTable = ModuleTable* (*)();
+    const auto createTable = reinterpret_cast<CreateTable>(dlsym(library, "ScriptModule"));
+    if (!createTable) throw ModuleError("The file isn't a script module, or is truncated");
+
+    ModuleTable* table = createTable();
+    Modules().push_back(std::unique_ptr<ScriptModule>(new ScriptModule(table, std::move(sha256))));
     return *Modules().back();
 }
 
 const std::vector<std::unique_ptr<ScriptModule>>& ScriptModule::LoadedModules() { return Modules(); }
 
 const ScriptType* ScriptModule::FindTypeAnywhere(std::string_view fullName) {
-    for (size_t i = Modules().size(); i-- > 0;) {
-        if (const ScriptType* type = Modules()[i]->FindType(fullName)) return type;
+    // Begin with the last module: a later one replaces the classes of earlier ones.
+    const auto& modules = Modules();
+    for (auto module = modules.rbegin(); module != modules.rend(); ++module) {
+        if (const ScriptType* type = (*module)->FindType(fullName)) return type;
     }
     return nullptr;
 }

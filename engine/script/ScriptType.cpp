@@ -31,6 +31,7 @@ ScriptType& ScriptType::Annotate(std::any mark) {
 }
 
 ScriptType& ScriptType::Annotate(std::string_view member, std::any mark) {
+    // The const_cast is safe: FindMember() is a const function, but this type isn't const.
     auto* found = const_cast<Member*>(FindMember(member));
     if (!found) throw InvalidArgumentError(Format("{0} has no member {1} to annotate", m_name, member));
     found->annotations.Add(std::move(mark));
@@ -52,7 +53,9 @@ void ScriptType::Write(void* instance, std::string_view member, const JsonData& 
 
 void ScriptType::Run(void* instance, std::string_view operation, const JsonData& argument) const {
     for (const Operation& candidate : m_operations) {
-        if (candidate.name == operation) return candidate.call(instance, argument);
+        if (candidate.name != operation) continue;
+        candidate.call(instance, argument);
+        return;
     }
     throw InvalidArgumentError(Format("{0} has no operation {1}", m_name, operation));
 }

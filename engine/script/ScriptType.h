@@ -102,12 +102,21 @@ private:
     };
     struct StaticOperation {
         std::string name;
+        /// Number of arguments.
         size_t arguments;
         std::function<void(const int* arguments)> call;
     };
+    // The steps of Of(): they add what class T describes.
     template <typename T>
-    struct Reader;
+    void AddProperties();
+    template <typename T>
+    void AddFields();
+    template <typename T>
+    void AddOperations();
+    template <typename T>
+    void AddStaticOperations();
 
+    /// Returns the address of the whole object, because `instance` may be a reference to a base class.
     template <typename T>
     static void* MostDerived(T& instance) {
         return const_cast<void*>(dynamic_cast<const void*>(&instance));
@@ -119,6 +128,7 @@ private:
     std::string m_name;
     ScriptAnnotations m_annotations;
     const ComponentType* m_component = nullptr;
+    /// Creates an object. Null if the class isn't derived from ScriptObject or has no default constructor.
     std::shared_ptr<ScriptObject> (*m_make)() = nullptr;
     std::vector<Member> m_members;
     std::vector<Operation> m_operations;

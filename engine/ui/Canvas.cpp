@@ -17,7 +17,14 @@ std::vector<Canvas*>& EnabledCanvases() {
     return canvases;
 }
 
-bool g_orderKnown = false;
+/// Whether the list that Canvas::Roots() returns is up to date.
+bool g_rootsKnown = false;
+
+/// Returns the size in pixels of what the camera shows; of the screen if `camera` is null.
+Vector2 ViewSize(const Camera* camera) {
+    if (!camera) return ScreenSize();
+    return {static_cast<float>(camera->PixelWidth()), static_cast<float>(camera->PixelHeight())};
+}
 
 }  // namespace
 
@@ -32,7 +39,8 @@ void Canvas::OnPrepare() {
     // Don't fit a canvas to the screen if it will be nested in another one. FindOuter() can't tell that yet,
     // because it only finds enabled canvases.
     const SceneObject* parent = Owner().Parent();
-    if (!parent || !parent->GetComponentAbove<Canvas>()) FitScreen();
+    const bool willBeNested = parent && parent->GetComponentAbove<Canvas>();
+    if (!willBeNested) FitScreen();
 }
 
 void Canvas::OnJoin() {
@@ -73,19 +81,21 @@ Canvas* Canvas::FindOuter() const {
 }
 
 Canvas& Canvas::Root() const {
-    const Canvas* canvas = this;
+    // The result isn't const: this function only promises not to change the canvas itself.
+    auto* canvas = const_cast<Canvas*>(this);
     while (canvas->DrawnBy()) canvas = canvas->DrawnBy();
-    return const_cast<Canvas&>(*canvas);
+    return *canvas;
 }
 
 const std::vector<Canvas*>& Canvas::AllEnabled() { return EnabledCanvases(); }
 
-void Canvas::InvalidateOrder() { g_orderKnown = false; }
+void Canvas::InvalidateOrder() { g_rootsKnown = false; }
 
 const std::vector<Canvas*>& Canvas::Roots() {
     static std::vector<Canvas*> canvases;
-    if (g_orderKnown) return canvases;
-    g_orderKnown = true;
+    if (g_rootsKnown) return canvases;
+    g_rootsKnown = true;
+
     canvases.clear();
     for (Canvas* canvas : EnabledCanvases()) {
         if (!canvas->DrawnBy()) canvases.push_back(canvas);
@@ -100,8 +110,11 @@ const std::vector<Canvas*>& Canvas::Roots() {
 void Canvas::SetMode(CanvasMode value) {
     if (mode == value) return;
     mode = value;
+    // In the new mode, CanvasDisplay shows the meshes again if the cameras have to draw them.
     m_sheets->Hide();
     if (!ActiveAndEnabled()) return;
+
+    // World canvases are never nested. So the canvas may have been nested before, or may be from now on.
     CanvasDrawing::Reinsert(*this);
     m_drawing->InvalidateAll();
     FitScreen();
@@ -118,46 +131,48 @@ void Canvas::SetScaleFactor(float factor) {
 }
 
 Camera* Canvas::EventCamera() const {
-    const Canvas& surface = Root();
-    if (surface.mode == CanvasMode::ScreenOverlay) return nullptr;
-    return surface.camera ? surface.camera.Get() : Camera::Main().Get();
+    const Canvas& root = Root();
+    if (root.mode == CanvasMode::ScreenOverlay) return nullptr;
+    return root.camera ? root.camera.Get() : Camera::Main().Get();
 }
 
 void Canvas::FitScreen() {
-    if (mode == CanvasMode::World || DrawnBy()) return;
-    Camera* eye = EventCamera();
-    const Vector2 screen =
-        eye ? Vector2{static_cast<float>(eye->PixelWidth()), static_cast<float>(eye->PixelHeight())}
-            : ScreenSize();
+    const bool isNested = DrawnBy() != nullptr;
+    if (mode == CanvasMode::World || isNested) return;
+
+    const Camera* eventCamera = EventCamera();
+    const Vector2 screen = ViewSize(eventCamera);
     if (screen.x <= 0 || screen.y <= 0) return;
-    if (const auto scaler = Owner().GetComponent<CanvasScaler>()) {
-        if (scaler->Enabled()) scaleFactor = scaler->FactorFor(screen);
-    }
+    const auto scaler = Owner().GetComponent<CanvasScaler>();
+    if (scaler && scaler->Enabled()) scaleFactor = scaler->FactorFor(screen);
+
+    // For an overlay, positions in the world are pixels of the screen.
     float scale = scaleFactor;
     Vector3 position{screen.x / 2, screen.y / 2, 0};
     Quaternion rotation;
-    if (eye) {
+    if (eventCamera) {
         // Scale the canvas so that one unit covers `scaleFactor` pixels at the distance `planeDistance` from
         // the camera.
-        const float height = 2 * planeDistance * std::tan(eye->fieldOfView * DegreesToRadians / 2);
+        const float height = 2 * planeDistance * std::tan(eventCamera->fieldOfView * DegreesToRadians / 2);
         scale *= height / screen.y;
-        rotation = eye->Transform().Rotation();
-        position = eye->Transform().Position() + rotation * Vector3{0, 0, planeDistance};
+        rotation = eventCamera->Transform().Rotation();
+        position = eventCamera->Transform().Position() + rotation * Vector3{0, 0, planeDistance};
     }
+
+    // Set only what has changed: this runs in every frame, and these setters mark the canvas as moved.
     RectangleTransform& rectangle = Rectangle();
-    const Vector3 size = Vector3::One() * scale;
-    if (rectangle.LocalScale().x != scale) rectangle.SetLocalScale(size);
+    if (rectangle.LocalScale().x != scale) rectangle.SetLocalScale(Vector3::One() * scale);
     if (!(rectangle.Rotation() == rotation)) rectangle.SetRotation(rotation);
     if (!(rectangle.Position() == position)) rectangle.SetPosition(position);
     rectangle.SetSize(screen / scaleFactor);
 }
 
 float CanvasScaler::FactorFor(Vector2 screen) const {
-    const float wide = screen.x / std::max(referenceResolution.x, 1.0f);
-    const float high = screen.y / std::max(referenceResolution.y, 1.0f);
-    if (match == ScreenMatch::Expand) return std::min(wide, high);
+    const float widthFactor = screen.x / std::max(referenceResolution.x, 1.0f);
+    const float heightFactor = screen.y / std::max(referenceResolution.y, 1.0f);
+    if (match == ScreenMatch::Expand) return std::min(widthFactor, heightFactor);
     // Average the logarithms, so that half size and double size average to the original size.
-    return std::exp2(std::log2(wide) * (1 - weight) + std::log2(high) * weight);
+    return std::exp2(std::log2(widthFactor) * (1 - weight) + std::log2(heightFactor) * weight);
 }
 
 }  // namespace engine::ui

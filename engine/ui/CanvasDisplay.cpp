@@ -1,7 +1,6 @@
 #include "engine/ui/CanvasDisplay.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "engine/render/Mesh.h"
 #include "engine/render/SheetStack.h"
@@ -28,32 +27,41 @@ const Asset<Texture>& TextureOf(const CanvasChunk& chunk) {
 
 /// Returns whether the chunk's texture has been destroyed. Such a chunk can't be drawn any more.
 bool IsTextureDestroyed(const CanvasChunk& chunk) {
-    return !chunk.texture && !(chunk.texture == Asset<Texture>());
+    // The handle of a destroyed texture is null too, but doesn't equal one that was never set.
+    const bool hasTexture = !(chunk.texture == Asset<Texture>());
+    return hasTexture && !chunk.texture;
 }
 
+/// Returns the material for drawing the chunk, with the chunk's texture.
 const Asset<Material>& MaterialFor(CanvasChunk& chunk, DrawMode mode) {
     // Chunks that use the atlas don't need a material of their own: on all canvases, they share one for each
     // DrawMode.
-    static Asset<Material>* const plain = new Asset<Material>[3];
-    Asset<Material>& own = chunk.texture ? chunk.defaultMaterials[mode] : plain[mode];
-    Asset<Material>& material = chunk.material ? chunk.material : own;
+    static Asset<Material>* const atlasMaterials = new Asset<Material>[3];
+    Asset<Material>& defaultMaterial = chunk.texture ? chunk.defaultMaterials[mode] : atlasMaterials[mode];
+    Asset<Material>& material = chunk.material ? chunk.material : defaultMaterial;
     if (!material) {
-        constexpr int Always = 8;
         material = Asset<Material>::Make(Shader::Find("Canvas"), "Canvas");
         if (mode == Screen) material->EnableKeyword("_OVERLAY");
-        if (mode != World) material->SetInteger("_ZTest", Always);
+        // Only in the mode World can objects hide the canvas.
+        constexpr int AlwaysPasses = 8;
+        if (mode != World) material->SetInteger("_ZTest", AlwaysPasses);
     }
-    if (!(material->MainTexture() == TextureOf(chunk))) material->SetMainTexture(TextureOf(chunk));
+
+    const Asset<Texture>& texture = TextureOf(chunk);
+    if (!(material->MainTexture() == texture)) material->SetMainTexture(texture);
     return material;
 }
 
 /// Copies the vertices to the mesh, padded to a multiple of 256. A text that grows a little then needs no new
 /// buffers.
 void SetVertices(Mesh& mesh, const std::vector<CanvasVertex>& vertices) {
+    // Kept between calls to reuse its memory.
     static std::vector<CanvasVertex>& padded = *new std::vector<CanvasVertex>;
     constexpr size_t Step = 256;
+    const size_t roundedUp = (vertices.size() + Step - 1) / Step * Step;
     padded.assign(vertices.begin(), vertices.end());
-    padded.resize(std::max<size_t>((vertices.size() + Step - 1) / Step * Step, Step));
+    padded.resize(std::max(roundedUp, Step));
+
     if (mesh.VertexCount() != padded.size()) {
         static constexpr VertexElement Elements[] = {{VertexAttribute::Position, VertexFormat::Float32, 3},
                                                      {VertexAttribute::Colour, VertexFormat::Byte, 4},
@@ -63,10 +71,16 @@ void SetVertices(Mesh& mesh, const std::vector<CanvasVertex>& vertices) {
     mesh.SetStream(0, std::as_bytes(std::span(padded)));
 }
 
+/// Appends the meshes of a canvas to `sheets` in drawing order, including those of nested canvases. First
+/// uploads those that have changed.
 void AddSheets(const Canvas& canvas, DrawMode mode, std::vector<SheetStack::Sheet>& sheets) {
     for (const std::unique_ptr<CanvasChunk>& chunk : canvas.Drawing().Chunks()) {
-        if (chunk->nestedCanvas) AddSheets(*chunk->nestedCanvas, mode, sheets);
-        if (chunk->nestedCanvas || chunk->mesh.Empty() || IsTextureDestroyed(*chunk)) continue;
+        if (chunk->nestedCanvas) {
+            AddSheets(*chunk->nestedCanvas, mode, sheets);
+            continue;
+        }
+        if (chunk->mesh.Empty() || IsTextureDestroyed(*chunk)) continue;
+
         if (!chunk->gpuMesh) chunk->gpuMesh = Asset<Mesh>::Make("Canvas");
         if (chunk->gpuVersion != chunk->version) {
             SetVertices(*chunk->gpuMesh, chunk->mesh.vertices);
@@ -80,12 +94,19 @@ void AddSheets(const Canvas& canvas, DrawMode mode, std::vector<SheetStack::Shee
 }  // namespace
 
 void CanvasDisplay::UploadMeshes(Canvas& canvas) {
+    CanvasDrawing& drawing = canvas.Drawing();
     const DrawMode mode = DrawModeOf(canvas);
-    const bool moved = std::exchange(canvas.Drawing().drawMode, mode) != mode;
-    if (!canvas.Drawing().TakeChange() && !moved) return;
+    // Each mode has other materials, so a new mode needs new sheets, too.
+    const bool hasNewMode = drawing.drawMode != mode;
+    drawing.drawMode = mode;
+    const bool hasNewMeshes = drawing.TakeChange();
+    if (!hasNewMeshes && !hasNewMode) return;
+
+    // A sheet is one mesh with its material and position.
     SheetStack& stack = canvas.Sheets();
     stack.sheets.clear();
     AddSheets(canvas, mode, stack.sheets);
+    // Let the cameras draw the canvas, unless it's on the screen: DrawOverlays() draws those.
     if (mode != Screen) stack.Show(canvas.Rectangle());
 }
 
@@ -95,6 +116,7 @@ void CanvasDisplay::DrawOverlays(const TargetHandle& target) {
     commands.Reset();
     commands.SetTarget(target);
     commands.SetGlobalVector("_PixelsToClip", {2 / screen.x, 2 / screen.y, 0, 0});
+
     for (Canvas* canvas : Canvas::Roots()) {
         if (canvas->Mode() != CanvasMode::ScreenOverlay) continue;
         UploadMeshes(*canvas);

@@ -123,6 +123,7 @@ private:
     /// The camera that looks at a World canvas.
     struct Eye {
         Vector3 position, forward;
+        /// Distance of the near plane.
         float nearest = 0;
         /// Pixels that one metre covers at a distance of one metre.
         float perMetre = 0;
@@ -130,14 +131,25 @@ private:
         float PixelsPerMetre(Vector3 point) const;
     };
 
+    /// A position in the drawing order: before the renderer `index` of the chunk `chunk`, or at the end of
+    /// that chunk.
+    struct Slot {
+        size_t chunk = 0, index = 0;
+    };
+
     // Drawing order; see CanvasOrder.cpp
     Neighbour FindNeighbour(const CanvasPart& part) const;
+    Slot SlotBeside(const Neighbour& neighbour) const;
+    Slot MakeRoom(Slot slot, const CanvasRenderer* renderer);
     void Insert(CanvasPart& part);
     void Remove(CanvasPart& part);
     size_t IndexOf(const CanvasChunk& chunk) const;
     void Split(size_t chunk, size_t at);
     static size_t CountVertices(const CanvasChunk& chunk);
+    static bool CanMerge(const CanvasChunk& below, const CanvasChunk& chunk);
     void Rebalance();
+    void MergeSmallChunks();
+    void SplitLargeChunks();
     static void Invalidate(CanvasPart& part);
     static void FindClipAndGroup(CanvasPart& part);
     static Clip* ClipAbove(CanvasPart& part);
@@ -146,30 +158,40 @@ private:
     // Meshes
     void Build(CanvasChunk& chunk);
     void Append(CanvasChunk& chunk, CanvasRenderer& renderer, const Rectangle& clip);
+    static Colour TintWithGroups(CanvasRenderer& renderer);
+    static void CopyVertices(const CanvasRenderer& renderer, const Matrix& toCanvas, Colour tint);
     const Matrix& WorldToCanvas();
     Rectangle ClipRectangle(Clip* clip);
 
     // Resolution and pixel grid
+    /// Returns false for a World canvas, and before the first CheckDensity().
+    bool HasPixelGrid() const { return m_grid.scale > 0; }
     void CheckScreenDensity();
     void CheckWorldDensity();
+    bool MeasureCorners(const Matrix& toWorld);
     Vector2 SnapToPixel(Vector2 position) const;
     float PixelsPerUnit(const CanvasRenderer& renderer) const;
     void UpdateRendererDensity(CanvasRenderer& renderer);
 
     Canvas& m_canvas;
     std::vector<std::unique_ptr<CanvasChunk>> m_chunks;
+    /// `m_stale`: whether Update() must rebuild chunks. `m_changed`: see TakeChange().
     bool m_stale = false, m_changed = false;
     /// Whether some chunks may have become so small or so large that Rebalance() must merge or split them.
-    bool m_uneven = false;
+    bool m_needsRebalance = false;
 
+    /// The matrix that WorldToCanvas() returns, and the Version() of the canvas's transform that it belongs
+    /// to.
     Matrix m_toCanvas;
     uint32_t m_toCanvasVersion = UINT32_MAX;
+    /// Size of the atlas when the meshes were built.
     float m_atlasSize = 0;
     PixelGrid m_grid;
     Eye m_eye;
     /// For a World canvas: pixels per unit at the four corners of the rectangle that contains all widgets,
     /// when the resolution of the texts was last checked.
     float m_corners[4] = {};
+    /// The Version() of the canvas's and the camera's transform at that time.
     uint32_t m_ownVersion = UINT32_MAX, m_eyeVersion = UINT32_MAX;
 };
 

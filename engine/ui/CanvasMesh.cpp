@@ -5,13 +5,15 @@
 namespace engine::ui {
 
 uint32_t PackColour(Colour colour) {
-    const auto byte = [](float part) { return static_cast<uint32_t>(std::lrintf(Clamp01(part) * 255)); };
+    const auto byte = [](float channel) {
+        return static_cast<uint32_t>(std::lrintf(Clamp01(channel) * 255));
+    };
     return byte(colour.r) | byte(colour.g) << 8 | byte(colour.b) << 16 | byte(colour.a) << 24;
 }
 
 Colour UnpackColour(uint32_t packed) {
-    const auto part = [&](int shift) { return static_cast<float>(packed >> shift & 0xFF) / 255; };
-    return {part(0), part(8), part(16), part(24)};
+    const auto channel = [&](int shift) { return static_cast<float>(packed >> shift & 0xFF) / 255; };
+    return {channel(0), channel(8), channel(16), channel(24)};
 }
 
 void VertexBuilder::AddQuad(const Rectangle& place, uint32_t colour, const Rectangle& uv) {

@@ -15,6 +15,29 @@ namespace {
 
 using Role = CanvasPart::Role;
 
+/// Returns whether the part can have a place in the drawing order of a canvas above it.
+bool IsDrawn(const CanvasPart& part) {
+    return part.GetRole() == Role::Renderer || part.GetRole() == Role::Canvas;
+}
+/// Returns whether the part changes how everything below its object is drawn.
+bool AffectsObjectsBelow(const CanvasPart& part) {
+    return part.GetRole() == Role::Group || part.GetRole() == Role::Clip;
+}
+
+const std::vector<CanvasPart*>& PartsOf(const SceneObject& object) {
+    static const std::vector<CanvasPart*> none;
+    const RectangleTransform* rectangle = RectangleTransform::Of(object);
+    return rectangle ? rectangle->Parts() : none;
+}
+
+/// Returns the first of these parts that `canvas` draws; null if there is none.
+template <typename Iterator>
+CanvasPart* FindDrawnBy(const Canvas& canvas, Iterator begin, Iterator end) {
+    const auto found =
+        std::find_if(begin, end, [&](const CanvasPart* part) { return part->DrawnBy() == &canvas; });
+    return found == end ? nullptr : *found;
+}
+
 /// Calls `visit` for all parts on an object and below it, parents first. If `visit` returns false, the rest
 /// of that object's branch is skipped.
 template <typename Visit>
@@ -38,32 +61,38 @@ public:
     const SceneObject* Previous(const SceneObject& object) const {
         if (&object == &m_root) return nullptr;
         const SceneObject& parent = *object.Parent();
-        const size_t place = object.SiblingIndex();
-        if (place == 0) return &parent;
-        const SceneObject* before = &parent.Child(place - 1);
-        while (VisitsChildren(*before)) before = &before->Child(before->ChildCount() - 1);
-        return before;
+        const size_t index = object.SiblingIndex();
+        if (index == 0) return &parent;
+
+        // The last object of the previous sibling's branch.
+        const SceneObject* previous = &parent.Child(index - 1);
+        while (VisitsChildren(*previous)) previous = &previous->Child(previous->ChildCount() - 1);
+        return previous;
     }
     /// Returns the object that is drawn right after this one; null if this is the last.
     const SceneObject* Next(const SceneObject& object) const {
         if (VisitsChildren(object)) return &object.Child(0);
+
+        // The next sibling, either of this object or of the nearest one above that has a next sibling.
         for (const SceneObject* above = &object; above != &m_root; above = above->Parent()) {
             const SceneObject& parent = *above->Parent();
-            const size_t place = above->SiblingIndex() + 1;
-            if (place < parent.ChildCount()) return &parent.Child(place);
+            const size_t index = above->SiblingIndex() + 1;
+            if (index < parent.ChildCount()) return &parent.Child(index);
         }
         return nullptr;
     }
 
 private:
     bool VisitsChildren(const SceneObject& object) const {
-        return object.ChildCount() > 0 && object.ActiveInHierarchy() &&
-               (&object == &m_root || !Canvas::FindOn(object));
+        if (object.ChildCount() == 0 || !object.ActiveInHierarchy()) return false;
+        const bool hasNestedCanvas = &object != &m_root && Canvas::FindOn(object);
+        return !hasNestedCanvas;
     }
 
     const SceneObject& m_root;
 };
 
+/// Returns whether the chunk draws renderers with this texture and this material.
 bool DrawsWith(const CanvasChunk& chunk, const Asset<Texture>& texture, const Asset<Material>& material) {
     return !chunk.nestedCanvas && chunk.texture == texture && chunk.material == material;
 }
@@ -76,71 +105,82 @@ bool CanDraw(const CanvasChunk& chunk, const CanvasRenderer& renderer) {
 // --- Changes in the hierarchy
 
 void CanvasDrawing::OnPartEnabled(CanvasPart& part) {
-    const Role role = part.GetRole();
-    if (role == Role::Renderer || role == Role::Canvas) Reinsert(part);
-    if (role == Role::Group || role == Role::Clip) InvalidateBelow(part.Owner());
-    if (role != Role::Canvas) return;
-    // The new canvas takes over all widgets below it, which the outer canvas has drawn until now.
+    if (IsDrawn(part)) Reinsert(part);
+    if (AffectsObjectsBelow(part)) InvalidateBelow(part.Owner());
+    if (part.m_role != Role::Canvas) return;
+
+    // The new canvas takes over all widgets below it, which the outer canvas has drawn until now. Widgets
+    // below another canvas stay there.
     EachPart(part.Owner(), [&](CanvasPart& below) {
         if (&below == &part) return true;
-        if (below.m_role == Role::Renderer || below.m_role == Role::Canvas) Reinsert(below);
-        return below.m_role != Role::Canvas;
+        if (IsDrawn(below)) Reinsert(below);
+        const bool isOtherCanvas = below.m_role == Role::Canvas;
+        return !isOtherCanvas;
     });
 }
 
 void CanvasDrawing::OnPartDisabled(CanvasPart& part) {
     if (part.m_canvas) part.m_canvas->Drawing().Remove(part);
-    if (part.m_role == Role::Group || part.m_role == Role::Clip) InvalidateBelow(part.Owner());
+    if (AffectsObjectsBelow(part)) InvalidateBelow(part.Owner());
     if (part.m_role != Role::Canvas) return;
+
     // The outer canvas takes over the widgets that the removed canvas has drawn.
-    const auto chunks = std::move(static_cast<Canvas&>(part).Drawing().m_chunks);
-    static_cast<Canvas&>(part).Drawing().m_chunks.clear();
-    const auto release = [](CanvasPart& drawn) {
+    CanvasDrawing& removed = static_cast<Canvas&>(part).Drawing();
+    const std::vector<std::unique_ptr<CanvasChunk>> chunks = std::move(removed.m_chunks);
+    removed.m_chunks.clear();
+    const auto handOver = [](CanvasPart& drawn) {
         drawn.m_canvas = nullptr;
         drawn.m_chunk = nullptr;
         if (drawn.Owner().ActiveInHierarchy()) Reinsert(drawn);
     };
     for (const std::unique_ptr<CanvasChunk>& chunk : chunks) {
-        for (CanvasRenderer* renderer : chunk->renderers) release(*renderer);
-        if (chunk->nestedCanvas) release(*chunk->nestedCanvas);
+        for (CanvasRenderer* renderer : chunk->renderers) handOver(*renderer);
+        if (chunk->nestedCanvas) handOver(*chunk->nestedCanvas);
     }
 }
 
 void CanvasDrawing::OnReordered(const SceneObject& branch) {
     // Remove all parts before adding the first one again: the place of a part depends on its neighbours, so
-    // none of them may be left at its old place.
+    // none of them may be left at its old place. Widgets on a nested canvas keep their order there.
     EachPart(branch, [](CanvasPart& part) {
         if (part.m_canvas) part.m_canvas->Drawing().Remove(part);
-        return part.m_role != Role::Canvas;
+        const bool isNestedCanvas = part.m_role == Role::Canvas;
+        return !isNestedCanvas;
     });
     EachPart(branch, [](CanvasPart& part) {
-        if (part.m_role == Role::Renderer || part.m_role == Role::Canvas) Reinsert(part);
-        return part.m_role != Role::Canvas;
+        if (IsDrawn(part)) Reinsert(part);
+        const bool isNestedCanvas = part.m_role == Role::Canvas;
+        return !isNestedCanvas;
     });
 }
 
 void CanvasDrawing::Reinsert(CanvasPart& part) {
     if (part.m_canvas) part.m_canvas->Drawing().Remove(part);
     if (part.m_role == Role::Renderer) {
-        part.m_aboveKnown = false;
+        part.m_clipAndGroupKnown = false;
         if (Canvas* canvas = part.GetCanvas()) canvas->Drawing().Insert(part);
         return;
     }
+
+    // The part is a canvas. If it's nested, the outer canvas draws it, so it shows no meshes of its own.
     auto& canvas = static_cast<Canvas&>(part);
     if (Canvas* outer = canvas.FindOuter()) outer->Drawing().Insert(part);
-    if (part.m_canvas) canvas.Sheets().Hide();
+    const bool isNested = part.m_canvas != nullptr;
+    if (isNested) canvas.Sheets().Hide();
     canvas.Drawing().m_stale = true;
     Canvas::InvalidateOrder();
-    // `part` is a canvas here. Its meshes are still valid, unless another Clip or CanvasGroup applies to it
-    // now.
-    const std::pair above(part.m_clip, part.m_group);
+
+    // The meshes of the canvas are still valid, unless another Clip or CanvasGroup applies to it now.
+    const Clip* formerClip = part.m_clip;
+    const CanvasGroup* formerGroup = part.m_group;
     FindClipAndGroup(part);
-    if (above != std::pair(part.m_clip, part.m_group)) InvalidateBelow(part.Owner());
+    const bool isUnchanged = part.m_clip == formerClip && part.m_group == formerGroup;
+    if (!isUnchanged) InvalidateBelow(part.Owner());
 }
 
 void CanvasDrawing::InvalidateBelow(const SceneObject& object) {
     EachPart(object, [](CanvasPart& part) {
-        part.m_aboveKnown = false;
+        part.m_clipAndGroupKnown = false;
         if (part.m_role == Role::Renderer) Invalidate(part);
         // Store the canvas's Clip and CanvasGroup now, because Reinsert() later compares them with the new
         // ones to notice a change.
@@ -150,14 +190,18 @@ void CanvasDrawing::InvalidateBelow(const SceneObject& object) {
 }
 
 void CanvasDrawing::OnRendererChanged(CanvasRenderer& renderer) {
-    if (renderer.m_chunk && !CanDraw(*renderer.m_chunk, renderer))
+    // With another texture or material, the renderer needs another chunk.
+    const bool needsOtherChunk = renderer.m_chunk && !CanDraw(*renderer.m_chunk, renderer);
+    if (needsOtherChunk)
         Reinsert(renderer);
     else
         Invalidate(renderer);
 }
 
 void CanvasDrawing::Invalidate(CanvasPart& part) {
-    if (part.m_chunk) part.m_canvas->Drawing().m_stale = part.m_chunk->stale = true;
+    if (!part.m_chunk) return;
+    part.m_chunk->stale = true;
+    part.m_canvas->Drawing().m_stale = true;
 }
 
 void CanvasDrawing::InvalidateMoved() {
@@ -171,9 +215,11 @@ void CanvasDrawing::InvalidateMoved() {
                 // another part of them, so rebuild them in that case.
                 if (!ClipAbove(part)) return false;
                 static_cast<Canvas&>(part).Drawing().InvalidateAll();
-            } else if (part.m_canvas && &part.m_canvas->Owner() != &part.Owner()) {
-                Invalidate(part);
+                return true;
             }
+            // Widgets on the canvas's own object move together with the canvas.
+            const bool isOnCanvasObject = part.m_canvas && &part.m_canvas->Owner() == &part.Owner();
+            if (!isOnCanvasObject) Invalidate(part);
             return true;
         });
     }
@@ -182,36 +228,45 @@ void CanvasDrawing::InvalidateMoved() {
 
 // --- Clips and groups
 
+/// Sets `m_clip` and `m_group` of a part to the nearest ones that apply to it.
 void CanvasDrawing::FindClipAndGroup(CanvasPart& part) {
-    part.m_aboveKnown = true;
+    part.m_clipAndGroupKnown = true;
     part.m_clip = nullptr;
     part.m_group = nullptr;
-    // The clips above don't apply to a canvas that isn't nested.
-    bool cut = part.m_role != Role::Canvas || part.m_canvas;
+
+    // Search upwards for the nearest ones. Clips apply only until the search has passed the outermost canvas:
+    // those above it don't cut it off, nor anything on it.
+    const bool isOutermostCanvas = part.m_role == Role::Canvas && !part.m_canvas;
+    bool clipsApply = !isOutermostCanvas;
     for (const engine::Transform* above = &part.Rectangle(); above; above = above->Parent()) {
         const RectangleTransform* rectangle = RectangleTransform::Of(above->Owner());
         if (!rectangle) continue;
-        const bool own = above == &part.Rectangle();
-        bool ends = false;
+
+        const bool isOwnObject = above == &part.Rectangle();
+        bool hasOutermostCanvas = false;
         for (CanvasPart* other : rectangle->Parts()) {
-            if (other->m_role == Role::Canvas) ends |= !other->m_canvas;
-            // A Clip applies to everything below its object, a CanvasGroup also to the object itself.
-            if (other->m_role == Role::Clip && cut && !own && !part.m_clip)
-                part.m_clip = static_cast<Clip*>(other);
-            if (other->m_role == Role::Group && !part.m_group && !(own && part.m_role == Role::Group))
-                part.m_group = static_cast<CanvasGroup*>(other);
+            if (other->m_role == Role::Canvas && !other->m_canvas) hasOutermostCanvas = true;
+
+            // A Clip applies to everything below its object.
+            const bool isClipAbove = other->m_role == Role::Clip && !isOwnObject;
+            if (isClipAbove && clipsApply && !part.m_clip) part.m_clip = static_cast<Clip*>(other);
+
+            // A CanvasGroup also applies to the other parts of its own object.
+            const bool isGroupAbove =
+                other->m_role == Role::Group && !(isOwnObject && part.m_role == Role::Group);
+            if (isGroupAbove && !part.m_group) part.m_group = static_cast<CanvasGroup*>(other);
         }
-        cut &= !ends;
+        if (hasOutermostCanvas) clipsApply = false;
     }
 }
 
 Clip* CanvasDrawing::ClipAbove(CanvasPart& part) {
-    if (!part.m_aboveKnown) FindClipAndGroup(part);
+    if (!part.m_clipAndGroupKnown) FindClipAndGroup(part);
     return part.m_clip;
 }
 
 CanvasGroup* CanvasDrawing::GroupAbove(CanvasPart& part) {
-    if (!part.m_aboveKnown) FindClipAndGroup(part);
+    if (!part.m_clipAndGroupKnown) FindClipAndGroup(part);
     return part.m_group;
 }
 
@@ -220,82 +275,95 @@ CanvasGroup* CanvasDrawing::GroupAbove(CanvasPart& part) {
 /// Finds the part that is nearest to `part` in drawing order, among those that this canvas already draws.
 /// Searches in both directions at once, so that it's quick to fill a canvas from either end.
 CanvasDrawing::Neighbour CanvasDrawing::FindNeighbour(const CanvasPart& part) const {
-    const auto first = [&](auto from, auto to) {
-        const auto found =
-            std::find_if(from, to, [&](const CanvasPart* other) { return other->m_canvas == &m_canvas; });
-        return found == to ? nullptr : *found;
-    };
-    const auto partsOf = [](const SceneObject& object) -> const std::vector<CanvasPart*>& {
-        static const std::vector<CanvasPart*> none;
-        const RectangleTransform* rectangle = RectangleTransform::Of(object);
-        return rectangle ? rectangle->Parts() : none;
-    };
-    const SceneObject& object = part.Owner();
-    const auto& own = partsOf(object);
     // For a renderer, first search the other parts on the same object. A nested canvas takes the place of its
     // whole object, so it has no neighbours there.
+    const SceneObject& object = part.Owner();
     if (part.m_role == Role::Renderer) {
-        const auto place = std::find(own.begin(), own.end(), &part);
-        if (CanvasPart* below = first(std::make_reverse_iterator(place), own.rend())) return {below, false};
-        if (CanvasPart* above = first(place, own.end())) return {above, true};
+        const std::vector<CanvasPart*>& parts = PartsOf(object);
+        const auto own = std::find(parts.begin(), parts.end(), &part);
+        CanvasPart* below = FindDrawnBy(m_canvas, std::make_reverse_iterator(own), parts.rend());
+        if (below) return {.part = below, .above = false};
+        CanvasPart* above = FindDrawnBy(m_canvas, own, parts.end());
+        if (above) return {.part = above, .above = true};
     }
+
+    // Then go through the other objects: one step down, one step up, and so on.
     const OrderWalk walk(m_canvas.Owner());
-    const SceneObject *below = &object, *above = &object;
-    while (below || above) {
-        if (below) below = walk.Previous(*below);
-        if (below) {
-            const auto& parts = partsOf(*below);
-            if (CanvasPart* found = first(parts.rbegin(), parts.rend())) return {found, false};
+    const SceneObject *previous = &object, *next = &object;
+    while (previous || next) {
+        if (previous) previous = walk.Previous(*previous);
+        if (previous) {
+            const std::vector<CanvasPart*>& parts = PartsOf(*previous);
+            CanvasPart* below = FindDrawnBy(m_canvas, parts.rbegin(), parts.rend());
+            if (below) return {.part = below, .above = false};
         }
-        if (above) above = walk.Next(*above);
-        if (above) {
-            const auto& parts = partsOf(*above);
-            if (CanvasPart* found = first(parts.begin(), parts.end())) return {found, true};
+        if (next) next = walk.Next(*next);
+        if (next) {
+            const std::vector<CanvasPart*>& parts = PartsOf(*next);
+            CanvasPart* above = FindDrawnBy(m_canvas, parts.begin(), parts.end());
+            if (above) return {.part = above, .above = true};
         }
     }
     return {};
 }
 
-void CanvasDrawing::Insert(CanvasPart& part) {
-    const Neighbour neighbour = FindNeighbour(part);
-    size_t chunk = 0, at = 0;
-    if (neighbour.part) {
-        const CanvasChunk& there = *neighbour.part->m_chunk;
-        chunk = IndexOf(there);
-        const auto found = std::find(there.renderers.begin(), there.renderers.end(), neighbour.part);
-        at = there.nestedCanvas ? 0 : static_cast<size_t>(found - there.renderers.begin());
-        if (!neighbour.above) ++at;
+/// Returns the slot right above or below the neighbour. Returns the first slot if there is no neighbour.
+CanvasDrawing::Slot CanvasDrawing::SlotBeside(const Neighbour& neighbour) const {
+    if (!neighbour.part) return {};
+    const CanvasChunk& chunk = *neighbour.part->m_chunk;
+    size_t index = 0;
+    if (!chunk.nestedCanvas) {
+        const auto found = std::find(chunk.renderers.begin(), chunk.renderers.end(), neighbour.part);
+        index = static_cast<size_t>(found - chunk.renderers.begin());
     }
-    auto* renderer = part.m_role == Role::Renderer ? static_cast<CanvasRenderer*>(&part) : nullptr;
-    const auto fits = [&](size_t i) {
-        return renderer && i < m_chunks.size() && CanDraw(*m_chunks[i], *renderer);
+    if (!neighbour.above) ++index;
+    return {.chunk = IndexOf(chunk), .index = index};
+}
+
+/// Returns where to insert a part that belongs at `slot`. That's another slot if the chunk there can't take
+/// the part: the nearest end of the chunk below or above, or a new chunk. `renderer` is null for a nested
+/// canvas, which always gets a new chunk.
+CanvasDrawing::Slot CanvasDrawing::MakeRoom(Slot slot, const CanvasRenderer* renderer) {
+    const auto fits = [&](size_t chunk) {
+        return renderer && chunk < m_chunks.size() && CanDraw(*m_chunks[chunk], *renderer);
     };
-    if (!fits(chunk)) {
-        const size_t count = chunk < m_chunks.size() ? m_chunks[chunk]->Count() : 0;
-        if (at == 0 && chunk > 0 && fits(chunk - 1)) {
-            at = m_chunks[--chunk]->Count();
-        } else if (at == count && fits(chunk + 1)) {
-            ++chunk;
-            at = 0;
-        } else {
-            if (at > 0 && at < count) Split(chunk, at);
-            if (at > 0) ++chunk;
-            at = 0;
-            auto made = std::make_unique<CanvasChunk>();
-            if (renderer) made->texture = renderer->ShownTexture();
-            if (renderer) made->material = renderer->Material();
-            m_chunks.insert(m_chunks.begin() + static_cast<ptrdiff_t>(chunk), std::move(made));
-        }
+    if (fits(slot.chunk)) return slot;
+
+    const size_t count = slot.chunk < m_chunks.size() ? m_chunks[slot.chunk]->Count() : 0;
+    const bool isAtStart = slot.index == 0;
+    const bool isAtEnd = slot.index == count;
+    if (isAtStart && slot.chunk > 0 && fits(slot.chunk - 1))
+        return {.chunk = slot.chunk - 1, .index = m_chunks[slot.chunk - 1]->Count()};
+    if (isAtEnd && fits(slot.chunk + 1)) return {.chunk = slot.chunk + 1, .index = 0};
+
+    // Insert the new chunk before or after the one at `slot`, or between its two halves.
+    if (!isAtStart && !isAtEnd) Split(slot.chunk, slot.index);
+    const size_t newIndex = isAtStart ? slot.chunk : slot.chunk + 1;
+    auto newChunk = std::make_unique<CanvasChunk>();
+    if (renderer) {
+        newChunk->texture = renderer->ShownTexture();
+        newChunk->material = renderer->Material();
     }
-    CanvasChunk& taken = *m_chunks[chunk];
+    m_chunks.insert(m_chunks.begin() + static_cast<ptrdiff_t>(newIndex), std::move(newChunk));
+    return {.chunk = newIndex, .index = 0};
+}
+
+/// Adds a renderer or a nested canvas at its place in the drawing order.
+void CanvasDrawing::Insert(CanvasPart& part) {
+    auto* renderer = part.m_role == Role::Renderer ? static_cast<CanvasRenderer*>(&part) : nullptr;
+    const Neighbour neighbour = FindNeighbour(part);
+    const Slot slot = MakeRoom(SlotBeside(neighbour), renderer);
+
+    CanvasChunk& chunk = *m_chunks[slot.chunk];
     if (renderer)
-        taken.renderers.insert(taken.renderers.begin() + static_cast<ptrdiff_t>(at), renderer);
+        chunk.renderers.insert(chunk.renderers.begin() + static_cast<ptrdiff_t>(slot.index), renderer);
     else
-        taken.nestedCanvas = static_cast<Canvas*>(&part);
-    taken.stale = m_stale = m_uneven = true;
+        chunk.nestedCanvas = static_cast<Canvas*>(&part);
+    chunk.stale = m_stale = m_needsRebalance = true;
     part.m_canvas = &m_canvas;
-    part.m_chunk = &taken;
-    if (taken.renderers.size() > MostRenderers) Split(chunk, MostRenderers / 2);
+    part.m_chunk = &chunk;
+
+    if (chunk.renderers.size() > MostRenderers) Split(slot.chunk, MostRenderers / 2);
 }
 
 void CanvasDrawing::Remove(CanvasPart& part) {
@@ -304,7 +372,7 @@ void CanvasDrawing::Remove(CanvasPart& part) {
         chunk.nestedCanvas = nullptr;
     else
         std::erase(chunk.renderers, &part);
-    chunk.stale = m_stale = m_uneven = true;
+    chunk.stale = m_stale = m_needsRebalance = true;
     part.m_canvas = nullptr;
     part.m_chunk = nullptr;
 }
@@ -333,31 +401,48 @@ void CanvasDrawing::Split(size_t index, size_t at) {
 /// Returns the number of vertices in the chunk. Each renderer counts as a few vertices even if it has none:
 /// an empty text will probably be filled later.
 size_t CanvasDrawing::CountVertices(const CanvasChunk& chunk) {
-    size_t weight = 0;
+    size_t count = 0;
     for (const CanvasRenderer* renderer : chunk.renderers)
-        weight += std::max(renderer->m_mesh.vertices.size(), MostVertices / MostRenderers);
-    return weight;
+        count += std::max(renderer->m_mesh.vertices.size(), MostVertices / MostRenderers);
+    return count;
 }
 
-/// Removes empty chunks, merges small neighbours and splits large chunks.
+/// Keeps the chunks at a useful size, after renderers were added, removed or changed.
 void CanvasDrawing::Rebalance() {
-    m_uneven = false;
+    m_needsRebalance = false;
+    MergeSmallChunks();
+    SplitLargeChunks();
+}
+
+/// Returns whether `chunk` can be merged into `below`, the one before it in drawing order.
+bool CanvasDrawing::CanMerge(const CanvasChunk& below, const CanvasChunk& chunk) {
+    // If neither of them has changed, leave them alone, so that nothing is rebuilt.
+    if (!below.stale && !chunk.stale) return false;
+    return !below.nestedCanvas && DrawsWith(chunk, below.texture, below.material) &&
+           CountVertices(below) + CountVertices(chunk) <= MostVertices / 2;
+}
+
+/// Merges small neighbours, and removes empty chunks.
+void CanvasDrawing::MergeSmallChunks() {
+    // Chunks that stay are moved to the front of the list. `kept` counts them.
     size_t kept = 0;
     for (std::unique_ptr<CanvasChunk>& chunk : m_chunks) {
         if (chunk->Count() == 0) continue;
         CanvasChunk* below = kept > 0 ? m_chunks[kept - 1].get() : nullptr;
-        const bool joins = below && (below->stale || chunk->stale) && !below->nestedCanvas &&
-                           DrawsWith(*chunk, below->texture, below->material) &&
-                           CountVertices(*below) + CountVertices(*chunk) <= MostVertices / 2;
-        if (joins) {
+        if (below && CanMerge(*below, *chunk)) {
             for (CanvasRenderer* renderer : chunk->renderers) renderer->m_chunk = below;
             below->renderers.insert(below->renderers.end(), chunk->renderers.begin(), chunk->renderers.end());
             below->stale = true;
         } else {
-            std::swap(m_chunks[kept++], chunk);
+            std::swap(m_chunks[kept], chunk);
+            ++kept;
         }
     }
     m_chunks.resize(kept);
+}
+
+/// Splits chunks that are too large, but only if they must be rebuilt anyway.
+void CanvasDrawing::SplitLargeChunks() {
     for (size_t i = 0; i < m_chunks.size(); ++i) {
         const CanvasChunk& chunk = *m_chunks[i];
         while (chunk.stale && chunk.renderers.size() > 1 && CountVertices(chunk) > MostVertices) {

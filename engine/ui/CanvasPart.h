@@ -47,7 +47,8 @@ private:
     RectangleTransform& FindRectangle() const;
 
     Role m_role;
-    bool m_aboveKnown = false;
+    /// Whether `m_clip` and `m_group` are up to date.
+    bool m_clipAndGroupKnown = false;
     RectangleTransform* m_rectangle = nullptr;
     // The next four fields belong to CanvasDrawing: the canvas and chunk that draw this part, and the nearest
     // clip and group above it.

@@ -10,13 +10,15 @@
 
 namespace engine::ui {
 
-void CanvasRenderer::SetMesh(const CanvasMesh& mesh) { CopyMesh(mesh, false); }
-void CanvasRenderer::SetAtlasMesh(const CanvasMesh& mesh) { CopyMesh(mesh, true); }
+void CanvasRenderer::SetMesh(const CanvasMesh& mesh) { CopyMesh(mesh, /*usesAtlas=*/false); }
+void CanvasRenderer::SetAtlasMesh(const CanvasMesh& mesh) { CopyMesh(mesh, /*usesAtlas=*/true); }
 
-void CanvasRenderer::CopyMesh(const CanvasMesh& mesh, bool atlas) {
-    m_atlas = atlas;
+void CanvasRenderer::CopyMesh(const CanvasMesh& mesh, bool usesAtlas) {
+    m_usesAtlas = usesAtlas;
+    // assign() reuses the memory of the previous mesh.
     m_mesh.vertices.assign(mesh.vertices.begin(), mesh.vertices.end());
     m_mesh.indices.assign(mesh.indices.begin(), mesh.indices.end());
+
     m_bounds = {};
     if (!m_mesh.vertices.empty()) {
         Vector2 low{INFINITY, INFINITY}, high{-INFINITY, -INFINITY};
@@ -26,6 +28,7 @@ void CanvasRenderer::CopyMesh(const CanvasMesh& mesh, bool atlas) {
         }
         m_bounds = {low.x, low.y, high.x - low.x, high.y - low.y};
     }
+
     CanvasDrawing::OnRendererChanged(*this);
 }
 

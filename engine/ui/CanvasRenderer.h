@@ -24,7 +24,7 @@ public:
     void SetTexture(Asset<Texture> texture);
     const Asset<engine::Texture>& Texture() const { return m_texture; }
     /// Returns the texture that is drawn. Null means the atlas, which also supplies plain white.
-    Asset<engine::Texture> ShownTexture() const { return m_atlas ? nullptr : m_texture; }
+    Asset<engine::Texture> ShownTexture() const { return m_usesAtlas ? nullptr : m_texture; }
     /// Sets the material. Null means the canvas's default material.
     void SetMaterial(Asset<Material> material);
     const Asset<engine::Material>& Material() const { return m_material; }
@@ -55,7 +55,7 @@ protected:
     void SetAtlasMesh(const CanvasMesh& mesh);
     /// Pass true for images that are rasterised for the screen's resolution, such as text and shapes. The
     /// mesh is then drawn at whole pixels, and RebuildMesh() is called when the resolution changes.
-    void SetSnapping(bool snaps) { m_snaps = snaps; }
+    void SetSnapping(bool snaps) { m_snapsToPixels = snaps; }
     /// Returns the resolution at which to rasterise text and shapes, in pixels per unit. RebuildMesh() is
     /// called when it changes.
     float PixelDensity();
@@ -63,14 +63,17 @@ protected:
 private:
     friend class CanvasDrawing;
 
-    void CopyMesh(const CanvasMesh& mesh, bool atlas);
+    void CopyMesh(const CanvasMesh& mesh, bool usesAtlas);
 
     CanvasMesh m_mesh;
     Asset<engine::Texture> m_texture;
     Asset<engine::Material> m_material;
     Colour m_tint = Colour::White();
+    /// Contains all vertices of the mesh.
     engine::Rectangle m_bounds;
-    bool m_atlas = false, m_snaps = false;
+    /// `m_usesAtlas`: see SetAtlasMesh(). `m_snapsToPixels`: see SetSnapping().
+    bool m_usesAtlas = false, m_snapsToPixels = false;
+    /// What PixelDensity() returns; 0 until its first call.
     float m_density = 0;
 };
 

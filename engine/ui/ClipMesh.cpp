@@ -16,25 +16,29 @@ struct Polygon {
 
 CanvasVertex Interpolate(const CanvasVertex& a, const CanvasVertex& b, float t) {
     const Colour colour = Lerp(UnpackColour(a.colour), UnpackColour(b.colour), t);
-    return {Lerp(a.position, b.position, t), a.colour == b.colour ? a.colour : PackColour(colour),
-            a.uv + (b.uv - a.uv) * t};
+    return {.position = Lerp(a.position, b.position, t),
+            .colour = a.colour == b.colour ? a.colour : PackColour(colour),
+            .uv = a.uv + (b.uv - a.uv) * t};
 }
 
-/// Cuts off the part of the polygon where `distance` is negative.
+/// Cuts off the part of the polygon where `distance` is negative. `distance` is a function that returns how
+/// far inside an edge of the clip a position lies.
 template <typename Distance>
 void Cut(Polygon& polygon, Distance&& distance) {
     Polygon kept;
     for (int i = 0; i < polygon.count; ++i) {
         const CanvasVertex& a = polygon.corners[i];
         const CanvasVertex& b = polygon.corners[(i + 1) % polygon.count];
-        const float da = distance(a.position), db = distance(b.position);
-        if (da >= 0) kept.Add(a);
-        if ((da >= 0) != (db >= 0)) kept.Add(Interpolate(a, b, da / (da - db)));
+        const float distanceA = distance(a.position), distanceB = distance(b.position);
+        const bool isAInside = distanceA >= 0, isBInside = distanceB >= 0;
+        if (isAInside) kept.Add(a);
+        // Where the side from `a` to `b` crosses the edge, there is a new corner.
+        if (isAInside != isBInside) kept.Add(Interpolate(a, b, distanceA / (distanceA - distanceB)));
     }
     polygon = kept;
 }
 
-/// Returns a bit mask that tells beyond which edges of `clip` the point lies.
+/// Returns a bit mask that tells beyond which edges of `clip` the point lies; 0 if it's inside.
 int OutsideMask(Vector3 p, const Rectangle& clip) {
     return (p.x < clip.x) | (p.x > clip.Right()) << 1 | (p.y < clip.y) << 2 | (p.y > clip.Top()) << 3;
 }
@@ -44,20 +48,27 @@ int OutsideMask(Vector3 p, const Rectangle& clip) {
 void ClipTriangles(CanvasMesh& mesh, uint32_t first, std::span<const uint32_t> indices,
                    const Rectangle& clip) {
     for (size_t i = 0; i + 2 < indices.size(); i += 3) {
-        const uint32_t at[3] = {first + indices[i], first + indices[i + 1], first + indices[i + 2]};
-        int sides[3];
-        for (int k = 0; k < 3; ++k) sides[k] = OutsideMask(mesh.vertices[at[k]].position, clip);
-        if (sides[0] & sides[1] & sides[2]) continue;
-        if (!(sides[0] | sides[1] | sides[2])) {
-            mesh.indices.insert(mesh.indices.end(), at, at + 3);
+        const uint32_t triangle[3] = {first + indices[i], first + indices[i + 1], first + indices[i + 2]};
+        int outside[3];
+        for (int k = 0; k < 3; ++k) outside[k] = OutsideMask(mesh.vertices[triangle[k]].position, clip);
+
+        // Leave out triangles that lie completely beyond one edge.
+        const bool isBeyondOneEdge = (outside[0] & outside[1] & outside[2]) != 0;
+        if (isBeyondOneEdge) continue;
+        const bool isInside = (outside[0] | outside[1] | outside[2]) == 0;
+        if (isInside) {
+            mesh.indices.insert(mesh.indices.end(), triangle, triangle + 3);
             continue;
         }
+
         Polygon polygon;
-        for (const uint32_t corner : at) polygon.Add(mesh.vertices[corner]);
+        for (const uint32_t corner : triangle) polygon.Add(mesh.vertices[corner]);
         Cut(polygon, [&](Vector3 p) { return p.x - clip.x; });
         Cut(polygon, [&](Vector3 p) { return clip.Right() - p.x; });
         Cut(polygon, [&](Vector3 p) { return p.y - clip.y; });
         Cut(polygon, [&](Vector3 p) { return clip.Top() - p.y; });
+
+        // Divide the polygon into triangles that all begin at its first corner.
         const auto start = static_cast<uint32_t>(mesh.vertices.size());
         mesh.vertices.insert(mesh.vertices.end(), polygon.corners, polygon.corners + polygon.count);
         for (uint32_t k = 2; k < static_cast<uint32_t>(polygon.count); ++k) {

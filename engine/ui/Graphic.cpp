@@ -16,6 +16,7 @@ void Graphic::InvalidateMesh() {
 
 void Graphic::Rebuild(RebuildStage stage) {
     if (stage != RebuildStage::PreRender) return;
+    // All graphics share one builder to reuse its memory.
     static VertexBuilder& builder = *new VertexBuilder;
     builder.Clear();
     BuildMesh(builder);

@@ -28,15 +28,21 @@ void RebuildQueue::Unregister(CanvasElement& element) {
 bool RebuildQueue::Empty() { return g_waiting.empty(); }
 
 void RebuildQueue::Run() {
+    // Elements that are registered from now on wait for the next rebuild.
     g_running.swap(g_waiting);
+    // The elements know their index in each list, so that Unregister() finds them there.
     for (const Ref<CanvasElement>& element : g_running) {
-        if (element) element->m_runningIndex = std::exchange(element->m_waitingIndex, CanvasElement::None);
+        if (!element) continue;
+        element->m_runningIndex = element->m_waitingIndex;
+        element->m_waitingIndex = CanvasElement::None;
     }
+
     for (const RebuildStage stage : {RebuildStage::PreRender, RebuildStage::LatePreRender}) {
         for (size_t i = 0; i < g_running.size(); ++i) {
             if (g_running[i]) CatchAndLog("Canvas rebuild", [&] { g_running[i]->Rebuild(stage); });
         }
     }
+
     for (const Ref<CanvasElement>& element : g_running) {
         if (element) element->m_runningIndex = CanvasElement::None;
     }

@@ -16,6 +16,7 @@ namespace {
 bool Same(float a, float b) { return a == b || (std::isnan(a) && std::isnan(b)); }
 bool Same(Vector2 a, Vector2 b) { return Same(a.x, b.x) && Same(a.y, b.y); }
 
+/// Calls `visit` for the children that have a RectangleTransform.
 template <typename Visit>
 void EachChildRectangle(const SceneObject& object, Visit&& visit) {
     for (size_t i = 0; i < object.ChildCount(); ++i) {
@@ -41,14 +42,32 @@ Vector2 RectangleTransform::AnchorPoint() const {
     return parentOrigin + parentSize * (anchorMin + (anchorMax - anchorMin) * pivot);
 }
 
+/// Moves the transform to the local position that follows from the anchored position.
 void RectangleTransform::SetRestingPosition(Vector2 position) {
     resting = position;
     const Vector3 local = LocalPosition();
     if (!Same({local.x, local.y}, position)) SetLocalPosition({position.x, position.y, local.z});
 }
 
+/// Updates the anchored position if other code has set the transform's position directly.
+void RectangleTransform::AdoptLocalPosition() {
+    const Vector2 local{LocalPosition().x, LocalPosition().y};
+    if (!placed) {
+        // In scene data, the transform's position is the anchored position.
+        anchored = local;
+    } else if (!Same(local, resting)) {
+        // The transform is no longer where this class has put it.
+        anchored = local - AnchorPoint();
+    }
+    resting = local;
+}
+
 void RectangleTransform::UpdateFromParent() const {
+    // Getters call this function too. It only brings the fields up to date, so it counts as const.
     auto& self = const_cast<RectangleTransform&>(*this);
+
+    // The parent's size, and its lower left corner in its own space. Both are 0 if the parent has no
+    // rectangle.
     Vector2 origin, size;
     if (const RectangleTransform* parent = ParentRectangle()) {
         // Parents pass their changes on to their children. So the parent needs an update here only if it was
@@ -57,25 +76,25 @@ void RectangleTransform::UpdateFromParent() const {
         size = parent->SizeIn(parent->parentSize);
         origin = -(parent->pivot * size);
     }
-    const Vector2 local{LocalPosition().x, LocalPosition().y};
-    const bool first = !placed;
-    if (first)
-        self.anchored = local;
-    else if (!Same(local, resting))
-        self.anchored = local - AnchorPoint();
-    self.resting = local;
-    if (!first && Same(origin, parentOrigin) && Same(size, parentSize)) return;
 
-    const Vector2 before = SizeIn(parentSize);
+    self.AdoptLocalPosition();
+    const bool isFirstTime = !placed;
+    const bool isParentUnchanged = Same(origin, parentOrigin) && Same(size, parentSize);
+    if (!isFirstTime && isParentUnchanged) return;
+
+    const Vector2 formerSize = SizeIn(parentSize);
     self.placed = true;
     self.parentOrigin = origin;
     self.parentSize = size;
     self.SetRestingPosition(AnchorPoint() + anchored);
-    if (!first && Same(before, SizeIn(size))) return;
+
+    const bool isSizeUnchanged = Same(formerSize, SizeIn(size));
+    if (!isFirstTime && isSizeUnchanged) return;
     self.PropagateSize();
     Lifecycle::NotifyListeners(Owner(), &HierarchyListener::OnRectangleResized);
 }
 
+/// Updates everything that depends on this rectangle's size or pivot.
 void RectangleTransform::PropagateSize() {
     EachChildRectangle(Owner(), [](RectangleTransform& child) { child.UpdateFromParent(); });
     // Loop by index, since OnResized() may add or remove parts.
@@ -85,13 +104,14 @@ void RectangleTransform::PropagateSize() {
 /// Sets the anchors, the anchored position and the size delta in one step. So children and listeners are
 /// notified only once, and only if the size has changed.
 void RectangleTransform::SetPlacement(Vector2 min, Vector2 max, Vector2 position, Vector2 delta) {
-    const Vector2 before = SizeIn(parentSize);
+    const Vector2 formerSize = SizeIn(parentSize);
     anchorMin = min;
     anchorMax = max;
     anchored = position;
     sizeDelta = delta;
     SetRestingPosition(AnchorPoint() + anchored);
-    if (Same(before, SizeIn(parentSize))) return;
+
+    if (Same(formerSize, SizeIn(parentSize))) return;
     PropagateSize();
     Lifecycle::NotifyListeners(Owner(), &HierarchyListener::OnRectangleResized);
 }
@@ -151,23 +171,29 @@ void RectangleTransform::SetSize(Vector2 size) {
 
 void RectangleTransform::SetInset(Edge edge, float inset, float size) {
     UpdateFromParent();
-    Vector2 min = anchorMin, max = anchorMax, delta = sizeDelta, position = anchored;
-    const bool sideways = edge == Edge::Left || edge == Edge::Right;
-    const bool far = edge == Edge::Right || edge == Edge::Top;
-    const float own = sideways ? pivot.x : pivot.y;
-    (sideways ? min.x : min.y) = (sideways ? max.x : max.y) = far ? 1.0f : 0.0f;
-    (sideways ? delta.x : delta.y) = size;
-    (sideways ? position.x : position.y) = far ? -inset - size * (1 - own) : inset + size * own;
-    SetPlacement(min, max, position, delta);
+    const bool isHorizontal = edge == Edge::Left || edge == Edge::Right;
+    const bool isFarEdge = edge == Edge::Right || edge == Edge::Top;
+    const float anchor = isFarEdge ? 1 : 0;
+    const float pivotOnAxis = isHorizontal ? pivot.x : pivot.y;
+    const float position = isFarEdge ? -inset - size * (1 - pivotOnAxis) : inset + size * pivotOnAxis;
+
+    // Along the other axis, nothing changes.
+    if (isHorizontal) {
+        SetPlacement({anchor, anchorMin.y}, {anchor, anchorMax.y}, {position, anchored.y},
+                     {size, sizeDelta.y});
+    } else {
+        SetPlacement({anchorMin.x, anchor}, {anchorMax.x, anchor}, {anchored.x, position},
+                     {sizeDelta.x, size});
+    }
 }
 
 void RectangleTransform::WorldCorners(Vector3 (&corners)[4]) const {
     const Rectangle rect = Rect();
-    const Matrix& place = WorldMatrix();
-    corners[0] = place.TransformPoint({rect.x, rect.y, 0});
-    corners[1] = place.TransformPoint({rect.x, rect.Top(), 0});
-    corners[2] = place.TransformPoint({rect.Right(), rect.Top(), 0});
-    corners[3] = place.TransformPoint({rect.Right(), rect.y, 0});
+    const Matrix& toWorld = WorldMatrix();
+    corners[0] = toWorld.TransformPoint({rect.x, rect.y, 0});
+    corners[1] = toWorld.TransformPoint({rect.x, rect.Top(), 0});
+    corners[2] = toWorld.TransformPoint({rect.Right(), rect.Top(), 0});
+    corners[3] = toWorld.TransformPoint({rect.Right(), rect.y, 0});
 }
 
 // --- For the UI toolkit only
@@ -190,10 +216,13 @@ void RectangleTransform::OnPlaced() {
     // Don't calculate the position while scene data is being read: the fields aren't set yet.
     if (placed || Owner().InLoadedScene()) UpdateFromParent();
     if (!Owner().ActiveInHierarchy()) return;
+
+    // Both parents need a new layout: the old one, which is still in `m_lastParent`, and the new one.
     if (m_lastParent) ui::Layout::Invalidate(*m_lastParent);
     RectangleTransform* parent = ParentRectangle();
     // With another parent, another Clip or CanvasGroup may apply.
-    if (!parent || !(m_lastParent == parent)) ui::CanvasDrawing::InvalidateBelow(Owner());
+    const bool hasSameParent = parent && m_lastParent == parent;
+    if (!hasSameParent) ui::CanvasDrawing::InvalidateBelow(Owner());
     m_lastParent = parent;
     if (m_lastParent) ui::Layout::Invalidate(*m_lastParent);
     ui::CanvasDrawing::OnReordered(Owner());

@@ -113,6 +113,7 @@ private:
     Vector2 SizeIn(Vector2 parent) const { return (anchorMax - anchorMin) * parent + sizeDelta; }
     Vector2 AnchorPoint() const;
     RectangleTransform* ParentRectangle() const;
+    void AdoptLocalPosition();
     void SetRestingPosition(Vector2 position);
     void SetPlacement(Vector2 min, Vector2 max, Vector2 position, Vector2 delta);
     void PropagateSize();

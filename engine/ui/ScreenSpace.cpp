@@ -16,20 +16,29 @@ Vector2 WorldToScreen(const Camera* camera, Vector3 point) {
 
 std::optional<Vector2> ScreenToLocal(const RectangleTransform& rectangle, Vector2 screen,
                                      const Camera* camera) {
-    const Ray ray =
-        camera ? camera->ScreenPointToRay(screen) : Ray{{screen.x, screen.y, -1}, Vector3::Forward()};
-    return PointOnPlane(rectangle.WorldMatrix(), ray, !camera);
+    if (!camera) {
+        // On an overlay, positions in the world are positions on the screen. Widgets there can have any
+        // depth, so they may also lie behind the ray's origin.
+        const Ray ray{{screen.x, screen.y, -1}, Vector3::Forward()};
+        return PointOnPlane(rectangle.WorldMatrix(), ray, /*bothWays=*/true);
+    }
+    const Ray ray = camera->ScreenPointToRay(screen);
+    return PointOnPlane(rectangle.WorldMatrix(), ray, /*bothWays=*/false);
 }
 
 std::optional<Vector2> PointOnPlane(const Matrix& place, const Ray& ray, bool bothWays) {
     // Solve for u and v: origin + t * direction = position + u * right + v * up
     const Vector3 right{place.m[0], place.m[1], place.m[2]}, up{place.m[4], place.m[5], place.m[6]};
-    const Vector3 offset = ray.origin - place.Position(), across = Cross(right, up);
-    const float slope = Dot(across, ray.direction);
-    if (slope == 0) return std::nullopt;
-    if (!bothWays && Dot(across, offset) / slope > 0) return std::nullopt;
-    const Vector3 turn = Cross(ray.direction, offset);
-    return Vector2{Dot(up, turn) / slope, -Dot(right, turn) / slope};
+    const Vector3 offset = ray.origin - place.Position(), normal = Cross(right, up);
+    const float slope = Dot(normal, ray.direction);
+    const bool isParallel = slope == 0;
+    if (isParallel) return std::nullopt;
+
+    // Here, t is -Dot(normal, offset) / slope. If it's negative, the plane lies behind the ray's origin.
+    const bool isBehindOrigin = Dot(normal, offset) / slope > 0;
+    if (isBehindOrigin && !bothWays) return std::nullopt;
+    const Vector3 cross = Cross(ray.direction, offset);
+    return Vector2{Dot(up, cross) / slope, -Dot(right, cross) / slope};
 }
 
 bool ScreenPointInside(const RectangleTransform& rectangle, Vector2 screen, const Camera* camera) {
@@ -40,8 +49,10 @@ bool ScreenPointInside(const RectangleTransform& rectangle, Vector2 screen, cons
 Vector2 ScreenSize() { return render::ScreenSize(); }
 
 Rectangle SafeArea() {
+    const bool isSet = g_safeArea.width > 0;
+    if (isSet) return g_safeArea;
     const Vector2 screen = ScreenSize();
-    return g_safeArea.width > 0 ? g_safeArea : Rectangle{0, 0, screen.x, screen.y};
+    return {0, 0, screen.x, screen.y};
 }
 
 void SetSafeArea(const Rectangle& pixels) { g_safeArea = pixels; }

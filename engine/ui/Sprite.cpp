@@ -10,6 +10,7 @@ namespace engine::ui {
 
 namespace {
 
+/// Side length of an icon in its own units; see Shape::icon.
 constexpr float IconSide = 24;
 
 /// A part of an icon. If `radius` is 0, that's a line with round ends, otherwise a circle or a disc around
@@ -19,33 +20,50 @@ struct Stroke {
     float radius = 0;
     bool disc = false;
 
+    /// Returns the distance of a point from the line or circle. For a disc, it's negative inside.
     float DistanceTo(Vector2 point) const {
-        if (radius > 0) {
+        const bool isRound = radius > 0;
+        if (isRound) {
             const float distance = (point - from).Length() - radius;
             return disc ? distance : std::abs(distance);
         }
-        const Vector2 along = to - from, offset = point - from;
-        const float length = along.SquaredLength();
-        const float t = length > 0 ? Clamp01((offset.x * along.x + offset.y * along.y) / length) : 0;
-        return (offset - along * t).Length();
+
+        // `t`: where on the line the nearest point is, from 0 at the start to 1 at the end.
+        const Vector2 line = to - from, offset = point - from;
+        const float squaredLength = line.SquaredLength();
+        const float t =
+            squaredLength > 0 ? Clamp01((offset.x * line.x + offset.y * line.y) / squaredLength) : 0;
+        return (offset - line * t).Length();
     }
 };
 
+/// Reads the drawing commands of an icon; see Shape::icon.
 std::vector<Stroke> ReadStrokes(const std::string& icon) {
     std::vector<Stroke> strokes;
-    std::vector<std::string> words = Split(icon, " ");
+    const std::vector<std::string> words = Split(icon, " ");
+    const auto numberAt = [&](size_t i) {
+        return i < words.size() ? ParseFloat(words[i]).value_or(0) : 0.0f;
+    };
     Vector2 pen;
-    const auto number = [&](size_t i) { return i < words.size() ? ParseFloat(words[i]).value_or(0) : 0.0f; };
     for (size_t i = 0; i < words.size(); ++i) {
-        const Vector2 point{number(i + 1), number(i + 2)};
-        if (words[i] == "L") strokes.push_back({pen, point});
-        if (words[i] == "O" || words[i] == "D")
-            strokes.push_back({point, point, number(i + 3), words[i] == "D"});
-        if (words[i] == "M" || words[i] == "L") pen = point;
+        // Numbers are words too, but match none of the commands.
+        const std::string& command = words[i];
+        const Vector2 point{numberAt(i + 1), numberAt(i + 2)};
+        if (command == "M") {
+            pen = point;
+        } else if (command == "L") {
+            strokes.push_back({.from = pen, .to = point});
+            pen = point;
+        } else if (command == "O" || command == "D") {
+            const bool isDisc = command == "D";
+            strokes.push_back({.from = point, .to = point, .radius = numberAt(i + 3), .disc = isDisc});
+        }
     }
     return strokes;
 }
 
+/// Returns how much of a pixel is covered, from 0 to 255. `distance`: from the edge of the shape to the
+/// pixel's centre, in pixels; negative inside the shape.
 uint8_t Coverage(float distance) { return static_cast<uint8_t>(std::lround(Clamp01(0.5f - distance) * 255)); }
 
 }  // namespace
@@ -59,13 +77,19 @@ Asset<Sprite> Sprite::Of(Asset<Texture> texture) {
 
 Asset<Texture> Sprite::CopyPixels() const {
     const Texture& source = *texture;
-    const bool whole = part.width <= 0;
-    const int left = whole ? 0 : static_cast<int>(part.x), low = whole ? 0 : static_cast<int>(part.y);
-    Asset<Texture> copy = Asset<Texture>::Make(whole ? source.Width() : static_cast<int>(part.width),
-                                               whole ? source.Height() : static_cast<int>(part.height));
+    int left = 0, bottom = 0, width = source.Width(), height = source.Height();
+    const bool showsWholeTexture = part.width <= 0;
+    if (!showsWholeTexture) {
+        left = static_cast<int>(part.x);
+        bottom = static_cast<int>(part.y);
+        width = static_cast<int>(part.width);
+        height = static_cast<int>(part.height);
+    }
+
+    Asset<Texture> copy = Asset<Texture>::Make(width, height);
     copy->name = name;
     for (int y = 0; y < copy->Height(); ++y) {
-        for (int x = 0; x < copy->Width(); ++x) copy->SetPixel(x, y, source.GetPixel(left + x, low + y));
+        for (int x = 0; x < copy->Width(); ++x) copy->SetPixel(x, y, source.GetPixel(left + x, bottom + y));
     }
     return copy;
 }
@@ -75,10 +99,13 @@ void DrawIcon(const Shape& shape, int side, uint8_t* coverage) {
     const float scale = static_cast<float>(side) / IconSide;
     for (int y = 0; y < side; ++y) {
         for (int x = 0; x < side; ++x) {
+            // The centre of the pixel, in the icon's units.
             const Vector2 point = Vector2{static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f} / scale;
             float nearest = INFINITY;
             for (const Stroke& stroke : strokes) {
-                nearest = std::min(nearest, stroke.DistanceTo(point) - (stroke.disc ? 0 : shape.line / 2));
+                // Discs are filled, everything else is drawn with lines of this width.
+                const float halfWidth = stroke.disc ? 0 : shape.line / 2;
+                nearest = std::min(nearest, stroke.DistanceTo(point) - halfWidth);
             }
             *coverage++ = Coverage(nearest * scale);
         }
@@ -86,18 +113,25 @@ void DrawIcon(const Shape& shape, int side, uint8_t* coverage) {
 }
 
 void DrawCorner(const Shape& shape, float radius, float scale, int side, uint8_t* coverage) {
-    const float blur = shape.blur * scale, line = shape.line * scale, round = radius * scale;
+    // In pixels, like all lengths below.
+    const float blur = shape.blur * scale, line = shape.line * scale, cornerRadius = radius * scale;
     for (int row = 0; row < side; ++row) {
         // Rows go from top to bottom, but y is the distance from the shape's lower edge.
         const float y = static_cast<float>(side - row) - 0.5f - blur;
         for (int column = 0; column < side; ++column) {
             const float x = static_cast<float>(column) + 0.5f - blur;
-            const float dx = round - x, dy = round - y;
-            float distance = dx > 0 && dy > 0 ? std::hypot(dx, dy) - round : std::max(-x, -y);
+
+            // The distance from the shape's edge, negative inside. Within the rounded corner, the edge is a
+            // circle around (cornerRadius, cornerRadius).
+            const float dx = cornerRadius - x, dy = cornerRadius - y;
+            const bool isInCorner = dx > 0 && dy > 0;
+            float distance = isInCorner ? std::hypot(dx, dy) - cornerRadius : std::max(-x, -y);
+            // An outline reaches from the edge inwards.
             if (line > 0) distance = std::abs(distance + line / 2) - line / 2;
+
             if (blur > 0) {
-                const float t = Clamp01((blur - distance) / (2 * blur));
-                *coverage++ = static_cast<uint8_t>(std::lround(EaseInOut(t) * 255));
+                const float opacity = EaseInOut(Clamp01((blur - distance) / (2 * blur)));
+                *coverage++ = static_cast<uint8_t>(std::lround(opacity * 255));
             } else {
                 *coverage++ = Coverage(distance);
             }

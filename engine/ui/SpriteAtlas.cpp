@@ -11,11 +11,13 @@ Asset<Sprite> SpriteAtlas::Find(const std::string& name) const {
 }
 
 Asset<SpriteAtlas> SpriteAtlas::Load(const JsonData& data) {
-    Sprite common;
-    if (const JsonData* texture = data.GetValue("texture")) ReadJson(*texture, common.texture);
+    // Each sprite begins as a copy of this one, and keeps what its own entry doesn't set.
+    Sprite defaults;
+    if (const JsonData* texture = data.GetValue("texture")) ReadJson(*texture, defaults.texture);
+
     Asset<SpriteAtlas> atlas = Asset<SpriteAtlas>::Make();
     for (const JsonData& entry : data.At("sprites").Elements()) {
-        Asset<Sprite> sprite = Asset<Sprite>::Make(common);
+        Asset<Sprite> sprite = Asset<Sprite>::Make(defaults);
         ReadJson(entry, *sprite);
         if (!sprite->texture) throw JsonError("the sprite \"" + sprite->name + "\" has no texture");
         atlas->sprites.Set(sprite->name, sprite);

@@ -8,6 +8,19 @@
 
 namespace engine::ui {
 
+namespace {
+
+/// Calls `visit` with the name and the value of each entry of a section, such as "colours". The section may
+/// be missing.
+template <typename Visit>
+void EachEntry(const JsonData& theme, const char* section, const Visit& visit) {
+    const JsonData* entries = theme.GetValue(section);
+    if (!entries) return;
+    for (const auto& [name, value] : entries->Members()) visit(name, value);
+}
+
+}  // namespace
+
 Theme& Theme::Current() {
     static Theme& theme = *new Theme;
     return theme;
@@ -20,38 +33,39 @@ void Theme::Load() {
                  path);
         return;
     }
-    const std::string own = folders::Content() + "/ui/theme@" + Settings::Get().profile + ".json";
-    for (const std::string& file : {path, own}) {
+    const std::string profilePath = folders::Content() + "/ui/theme@" + Settings::Get().profile + ".json";
+    for (const std::string& file : {path, profilePath}) {
         if (files::Exists(file)) CatchAndLog(file, [&] { Read(JsonData::Parse(files::Read(file))); });
     }
 }
 
 void Theme::Read(const JsonData& data) {
-    const auto each = [&](const char* part, auto&& visit) {
-        if (const JsonData* values = data.GetValue(part)) {
-            for (const auto& [name, value] : values->Members()) visit(name, value);
-        }
-    };
-    each("colours", [&](const std::string& name, const JsonData& value) {
+    EachEntry(data, "colours", [&](const std::string& name, const JsonData& value) {
+        // The value may refer to a colour that the theme already has.
         m_colours[name] = FindColour(value.AsText());
     });
-    each("sizes", [&](const std::string& name, const JsonData& value) {
+    EachEntry(data, "sizes", [&](const std::string& name, const JsonData& value) {
         m_sizes[name] = static_cast<float>(value.AsDouble());
     });
-    each("shapes", [&](const std::string& name, const JsonData& value) {
-        m_shapes[name] = {value.GetValue("radius", 0.0f), value.GetValue("line", 0.0f),
-                          value.GetValue("blur", 0.0f), value.GetValue("icon", "")};
+    EachEntry(data, "shapes", [&](const std::string& name, const JsonData& value) {
+        m_shapes[name] = {.radius = value.GetValue("radius", 0.0f),
+                          .line = value.GetValue("line", 0.0f),
+                          .blur = value.GetValue("blur", 0.0f),
+                          .icon = value.GetValue("icon", "")};
     });
 }
 
 Colour Theme::FindColour(std::string_view name) const {
     Colour colour;
     if (ReadHexColour(name, colour)) return colour;
+
+    // The name can end with the opacity in percent, as in "accent/40".
     const size_t slash = name.find('/');
+    const bool hasOpacity = slash != std::string_view::npos;
     const auto found = m_colours.find(name.substr(0, slash));
     if (found == m_colours.end()) throw JsonError("the theme has no colour \"" + std::string(name) + "\"");
     colour = found->second;
-    if (slash != std::string_view::npos) colour.a *= ParseFloat(name.substr(slash + 1)).value_or(100) / 100;
+    if (hasOpacity) colour.a *= ParseFloat(name.substr(slash + 1)).value_or(100) / 100;
     return colour;
 }
 

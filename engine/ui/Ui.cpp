@@ -33,6 +33,27 @@ void Register() {
     (ComponentType::Register<Types>(), ...);
 }
 
+using CanvasList = const std::vector<Canvas*>& (*)();
+
+/// Calls `visit` for each canvas of Canvas::Roots() or Canvas::AllEnabled(). Callbacks of widgets may add or
+/// remove canvases meanwhile.
+template <typename Visit>
+void EachCanvas(CanvasList list, const Visit& visit) {
+    for (size_t i = 0; i < list().size(); ++i) visit(*list()[i]);
+}
+
+/// Lets all widgets that have changed build their meshes.
+void RebuildMeshes() {
+    const uint32_t generation = Atlas::Shared().Generation();
+    RebuildQueue::Run();
+
+    const bool wasAtlasCleared = Atlas::Shared().Generation() != generation;
+    if (!wasAtlasCleared) return;
+    // The atlas no longer contains the images of widgets that were built before, so build them again.
+    EachCanvas(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().RebuildWidgets(); });
+    RebuildQueue::Run();
+}
+
 }  // namespace
 
 void RegisterUiTypes() {
@@ -42,11 +63,13 @@ void RegisterUiTypes() {
     Register<Image, RawImage, Portrait, Label, RichLabel>();
     Register<Selectable, Button, Toggle, ToggleGroup, Slider, ScrollView, InputField, PressTrigger>();
     Register<EventSystem, StandardInputModule, GraphicRayCaster, PhysicsRayCaster>();
-    using Place = RectangleTransform;
-    AnimatedValue::Register<&Place::AnchoredPosition3D, &Place::SetAnchoredPosition3D>("position");
-    AnimatedValue::Register<&Place::Size, &Place::SetSize>("size");
+
+    AnimatedValue::Register<&RectangleTransform::AnchoredPosition3D,
+                            &RectangleTransform::SetAnchoredPosition3D>("position");
+    AnimatedValue::Register<&RectangleTransform::Size, &RectangleTransform::SetSize>("size");
     AnimatedValue::Register<&CanvasGroup::Alpha, &CanvasGroup::SetAlpha>("opacity");
     AnimatedValue::Register<&Graphic::Colour, &Graphic::SetColour>("colour");
+
     render::RegisterAssetKinds();
     AssetKinds::RegisterConversion<Sprite, Texture>("texture", &Sprite::Of);
     AssetKinds::Register<SpriteAtlas>(
@@ -61,23 +84,17 @@ Event<>& OnBeforeCanvases() {
 
 void UpdateCanvases() {
     OnBeforeCanvases().Raise();
-    // Loop by index, since callbacks of widgets may add or remove canvases.
-    const auto each = [](const std::vector<Canvas*>& (*list)(), auto&& work) {
-        for (size_t i = 0; i < list().size(); ++i) work(*list()[i]);
-    };
-    each(&Canvas::Roots, [](Canvas& canvas) { canvas.FitScreen(); });
+
+    EachCanvas(&Canvas::Roots, [](Canvas& canvas) { canvas.FitScreen(); });
     Layout::Run();
     CanvasDrawing::InvalidateMoved();
-    each(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().CheckDensity(); });
-    const uint32_t generation = Atlas::Shared().Generation();
-    RebuildQueue::Run();
-    if (Atlas::Shared().Generation() != generation) {
-        // The atlas was cleared during the rebuild, so widgets that were built before must be built again.
-        each(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().RebuildWidgets(); });
-        RebuildQueue::Run();
-    }
-    each(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().Update(); });
-    each(&Canvas::Roots, [](Canvas& canvas) {
+
+    EachCanvas(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().CheckDensity(); });
+    RebuildMeshes();
+    EachCanvas(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().Update(); });
+
+    // Overlays are uploaded when they're drawn.
+    EachCanvas(&Canvas::Roots, [](Canvas& canvas) {
         if (canvas.Mode() != CanvasMode::ScreenOverlay) CanvasDisplay::UploadMeshes(canvas);
     });
 }

@@ -26,6 +26,7 @@ public:
     }
     /// Returns a random number from 0 to 1.
     double Next() {
+        // The algorithm SplitMix64.
         uint64_t bits = m_state += 0x9e3779b97f4a7c15;
         bits = (bits ^ bits >> 30) * 0xbf58476d1ce4e5b9;
         bits = (bits ^ bits >> 27) * 0x94d049bb133111eb;

@@ -5,12 +5,14 @@
 
 namespace outside::looks {
 
+/// Returns the colour at a position in a list of colours: 0 is the first one, 1 the last one. Blends the two
+/// nearest ones.
 template <size_t N>
 Colours::Rgb Colours::Interpolate(const Rgb (&ramp)[N], double place) {
-    const double at = std::clamp(place, 0.0, 1.0) * (N - 1);
-    const size_t low = std::min(static_cast<size_t>(at), N - 2);
-    const double share = at - static_cast<double>(low);
-    const Rgb &a = ramp[low], &b = ramp[low + 1];
+    const double position = std::clamp(place, 0.0, 1.0) * (N - 1);
+    const size_t index = std::min(static_cast<size_t>(position), N - 2);
+    const double share = position - static_cast<double>(index);
+    const Rgb &a = ramp[index], &b = ramp[index + 1];
     return {a.r + (b.r - a.r) * share, a.g + (b.g - a.g) * share, a.b + (b.b - a.b) * share};
 }
 
@@ -25,17 +27,21 @@ Colours::Colours(Chance& chance) {
     constexpr Rgb Hairs[] = {{0.13, 0.12, 0.12}, {0.17, 0.15, 0.15}, {0.24, 0.18, 0.15}, {0.32, 0.24, 0.19},
                              {0.40, 0.29, 0.22}, {0.46, 0.31, 0.23}, {0.62, 0.46, 0.31}, {0.84, 0.67, 0.45}};
     // Make the hair darker for darker skin, since light hair only looks natural with light skin.
-    const double any = chance.TraitValue(Chance::HairColour);
-    const double light = std::pow(any, 1.2) * std::clamp(1.25 - 1.5 * dark, 0.15, 1.0);
+    const double trait = chance.TraitValue(Chance::HairColour);
+    const double light = std::pow(trait, 1.2) * std::clamp(1.25 - 1.5 * dark, 0.15, 1.0);
     m_hair = Interpolate(Hairs, light);
-    constexpr double Grey = 0.96;
-    if (any > Grey) m_hair = {0.60, 0.58, 0.56};
+    // Some people have grey hair.
+    constexpr double GreyFrom = 0.96;
+    if (trait > GreyFrom) m_hair = {0.60, 0.58, 0.56};
     m_brows = {m_hair.r * 0.8, m_hair.g * 0.8, m_hair.b * 0.8};
 
     constexpr Rgb Brown[] = {{0.30, 0.18, 0.11}, {0.46, 0.28, 0.16}, {0.62, 0.38, 0.19}},
-                  Other[] = {{0.44, 0.44, 0.24}, {0.34, 0.48, 0.36}, {0.40, 0.52, 0.58}, {0.32, 0.48, 0.66}};
-    m_eyes = light > 0.5 && chance.Next() < 0.7 ? Interpolate(Other, chance.Next())
-                                                : Interpolate(Brown, chance.Next());
+                  GreenToBlue[] = {
+                      {0.44, 0.44, 0.24}, {0.34, 0.48, 0.36}, {0.40, 0.52, 0.58}, {0.32, 0.48, 0.66}};
+    // Only people with light hair can have green or blue eyes, and most of them do.
+    bool hasBrownEyes = true;
+    if (light > 0.5) hasBrownEyes = chance.Next() >= 0.7;
+    m_eyes = hasBrownEyes ? Interpolate(Brown, chance.Next()) : Interpolate(GreenToBlue, chance.Next());
     ChooseClothesColours(chance);
 }
 
@@ -49,26 +55,45 @@ void Colours::ChooseClothesColours(Chance& chance) {
                        Cool[] = {0x6B7585, 0x8C9099, 0x405E54}, Middle[] = {0xA38C6B, 0x8C9099, 0x8F7054},
                        Denim[] = {0x2E3852, 0x476187, 0x8CA8BF, 0x40424A},
                        Leather[] = {0xF2EFE8, 0x6B4630, 0x40424A, 0x8F7054};
-    const auto one = [](const auto& colours, double share) {
-        const auto place = static_cast<size_t>(share * 0.9999 * static_cast<double>(std::size(colours)));
-        const uint32_t hex = colours[place];
+    // Returns one of the colours. `share`: the position in the list, from 0 to 1.
+    const auto pick = [](const auto& colours, double share) {
+        // The factor 0.9999 keeps the index within the list if `share` is 1.
+        const auto index = static_cast<size_t>(share * 0.9999 * static_cast<double>(std::size(colours)));
+        const uint32_t hex = colours[index];
         return Rgb{(hex >> 16) / 255.0, (hex >> 8 & 255) / 255.0, (hex & 255) / 255.0};
     };
-    const Rgb strong = one(Strong, chance.TraitValue(Chance::TopColour)), pale = one(Pale, chance.Next()),
-              deep = one(Deep, chance.TraitValue(Chance::BottomColour)), middle = one(Middle, chance.Next());
-    m_denim = one(Denim, chance.Next());
 
-    // `where` decides which clothes get the strong colour. Top and bottom always differ in tone.
-    const double where = chance.Next();
-    m_clothes[Top] = where < 0.7 ? strong : where < 0.9 ? pale : deep;
+    const Rgb strong = pick(Strong, chance.TraitValue(Chance::TopColour));
+    const Rgb pale = pick(Pale, chance.Next());
+    const Rgb deep = pick(Deep, chance.TraitValue(Chance::BottomColour));
+    const Rgb middle = pick(Middle, chance.Next());
+    m_denim = pick(Denim, chance.Next());
+
+    // This number decides which clothes get the strong colour. Top and bottom always differ in tone.
+    const double choice = chance.Next();
+    const bool hasStrongTop = choice < 0.7;
+    if (hasStrongTop)
+        m_clothes[Top] = strong;
+    else
+        m_clothes[Top] = choice < 0.9 ? pale : deep;
+
     // If the top doesn't have the strong colour, give it to the coat. Otherwise, give the coat a colour that
     // the bottom can't have: a coat and a skirt in the same colour would look like a dress.
-    m_clothes[Coat] = where >= 0.7 ? strong : chance.Next() < 0.5 ? middle : one(Cool, chance.Next());
-    m_clothes[Bottom] = where < 0.6   ? deep
-                        : where < 0.7 ? pale
-                        : where < 0.9 ? (chance.Next() < 0.5 ? strong : deep)
-                                      : middle;
-    m_clothes[Shoes] = one(Leather, chance.Next());
+    if (!hasStrongTop)
+        m_clothes[Coat] = strong;
+    else
+        m_clothes[Coat] = chance.Next() < 0.5 ? middle : pick(Cool, chance.Next());
+
+    if (choice < 0.6)
+        m_clothes[Bottom] = deep;
+    else if (choice < 0.7)
+        m_clothes[Bottom] = pale;
+    else if (choice < 0.9)
+        m_clothes[Bottom] = chance.Next() < 0.5 ? strong : deep;
+    else
+        m_clothes[Bottom] = middle;
+
+    m_clothes[Shoes] = pick(Leather, chance.Next());
     m_clothes[Glasses] = deep;
     m_clothes[Bag] = chance.Next() < 0.5 ? middle : m_clothes[Coat];
     m_clothes[Hat] = m_clothes[Scarf] = chance.Next() < 0.5 ? strong : middle;

@@ -9,12 +9,15 @@ namespace {
 
 using Json = nlohmann::ordered_json;
 
+/// How the table names the kinds of controls, in the order of Control::Kind. `factor`: value of the field
+/// "controlFactor". `key`: start of the names of the fields with the limits, such as "PositionXmin1".
 constexpr struct {
     const char *factor, *key;
 } Kinds[] = {{"CONTROL_FACTOR_POSITION", "Position"},
              {"CONTROL_FACTOR_ROTATION", "Rotation"},
              {"CONTROL_FACTOR_SCALE", "Scale"}};
 
+/// Reads a row of the table. Returns false if the control has no limits, and so changes nothing.
 bool ReadControl(const Json& row, Control& control) {
     control.bone = row.at("controllerName1");
     control.isPair = row.value("Mirroring1", 0) == 1 && control.bone.starts_with("left_");
@@ -22,6 +25,7 @@ bool ReadControl(const Json& row, Control& control) {
     for (size_t kind = 0; kind < std::size(Kinds); ++kind) {
         if (factor != Kinds[kind].factor) continue;
         control.kind = static_cast<Control::Kind>(kind);
+        // The table has absolute values for sizes, which are 1 at rest.
         const double rest = control.kind == Control::Size ? 1 : 0;
         for (int axis = 0; axis < 3; ++axis) {
             const std::string key = std::string(Kinds[kind].key) + "XYZ"[axis];
@@ -37,7 +41,7 @@ bool ReadControl(const Json& row, Control& control) {
 
 std::vector<Control> ReadControls(const std::filesystem::path& path) {
     std::ifstream file(path);
-    const Json table = Json::parse(file, nullptr, false);
+    const Json table = Json::parse(file, /*callback=*/nullptr, /*allow_exceptions=*/false);
     std::vector<Control> controls;
     if (!table.is_object()) return controls;
     for (const auto& [group, rows] : table.items()) {

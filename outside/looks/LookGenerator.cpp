@@ -18,7 +18,7 @@ using Json = nlohmann::ordered_json;
 
 Json ReadTable(const std::filesystem::path& path) {
     std::ifstream file(path);
-    Json table = Json::parse(file, nullptr, false);
+    Json table = Json::parse(file, /*callback=*/nullptr, /*allow_exceptions=*/false);
     return table.is_array() ? table : Json::array();
 }
 
@@ -55,20 +55,26 @@ const char* PathOfBody(bool isWoman) {
 /// Returns the height of the lowest foot bone while the body stands. `changed` contains the bones that differ
 /// from the model.
 double FootHeight(const ModelFile& model, const std::map<std::string, Person::Bone>& changed) {
-    struct Stand {
-        double height, size;
+    // The height of a bone above the ground, and its vertical scale with that of its ancestors.
+    struct BoneHeight {
+        double height, scale;
     };
-    std::vector<Stand> stands;
+    std::vector<BoneHeight> heights;
     double lowest = 1;
     for (const ModelFile::Bone& bone : model.bones) {
-        const Stand parent = bone.parent < 0 ? Stand{0, 1} : stands[static_cast<size_t>(bone.parent)];
-        const auto own = changed.find(bone.name);
-        const double place = own == changed.end() ? bone.place[1] : own->second.place[1];
-        stands.push_back({parent.height + parent.size * place,
-                          parent.size * (own == changed.end() ? 1 : own->second.size[1])});
+        double offset = bone.place[1], scale = 1;
+        if (const auto change = changed.find(bone.name); change != changed.end()) {
+            offset = change->second.place[1];
+            scale = change->second.size[1];
+        }
+        const BoneHeight parent =
+            bone.parent < 0 ? BoneHeight{0, 1} : heights[static_cast<size_t>(bone.parent)];
+        heights.push_back({parent.height + parent.scale * offset, parent.scale * scale});
+
         // Check only the feet, since some of the other bones aren't part of the body.
-        if (bone.name.find("foot") != bone.name.npos || bone.name.find("toes") != bone.name.npos)
-            lowest = std::min(lowest, stands.back().height);
+        const bool isFoot =
+            bone.name.find("foot") != bone.name.npos || bone.name.find("toes") != bone.name.npos;
+        if (isFoot) lowest = std::min(lowest, heights.back().height);
     }
     return lowest;
 }
@@ -90,12 +96,15 @@ std::vector<std::pair<size_t, const Control*>> ParentsFirst(const ModelFile& mod
 /// Returns the scale that a bone inherits from its ancestors along an axis.
 double InheritedScale(const ModelFile& model, const Person& person, const ModelFile::Bone& bone,
                       size_t axis) {
-    double factor = 1;
-    for (int above = bone.parent; above >= 0; above = model.bones[static_cast<size_t>(above)].parent) {
-        const auto own = person.bones.find(model.bones[static_cast<size_t>(above)].name);
-        if (own != person.bones.end()) factor *= own->second.size[axis];
+    double scale = 1;
+    int index = bone.parent;
+    while (index >= 0) {
+        const ModelFile::Bone& ancestor = model.bones[static_cast<size_t>(index)];
+        const auto changed = person.bones.find(ancestor.name);
+        if (changed != person.bones.end()) scale *= changed->second.size[axis];
+        index = ancestor.parent;
     }
-    return factor;
+    return scale;
 }
 
 /// The values of a face control that look pleasant: `middle` plus or minus `reach`, on the control's scale
@@ -128,19 +137,39 @@ constexpr PleasantRange Men[] = {
     {"left_jaw", Control::Place, 0, 0.3, 0.5},          {"left_lower_jaw", Control::Place, 0, 0.3, 0.5},
     {"left_lower_cheek", Control::Place, 0, 0.2, 0.5}};
 
-double ToPleasantRange(const Control& control, double way, bool isWoman) {
-    for (const PleasantRange& one :
-         isWoman ? std::span<const PleasantRange>(Women) : std::span<const PleasantRange>(Men)) {
-        if (one.bone == control.bone && one.kind == control.kind && one.axis == control.limits.front().axis)
-            return one.middle + one.reach * way;
+/// Maps a value from -1 to 1 to the pleasant range of the control. Controls without such a range keep the
+/// value.
+double ToPleasantRange(const Control& control, double value, bool isWoman) {
+    const std::span<const PleasantRange> ranges =
+        isWoman ? std::span<const PleasantRange>(Women) : std::span<const PleasantRange>(Men);
+    for (const PleasantRange& range : ranges) {
+        const bool isForControl = range.bone == control.bone && range.kind == control.kind &&
+                                  range.axis == control.limits.front().axis;
+        if (isForControl) return range.middle + range.reach * value;
     }
-    return way;
+    return value;
 }
 
 /// Returns the bone's mirror image, for the other side of the body.
 Person::Bone Mirrored(Person::Bone bone) {
+    // Subtract from 0, so that 0 doesn't become -0.
     for (double* value : {&bone.place[0], &bone.turn[1], &bone.turn[2]}) *value = 0 - *value;
     return bone;
+}
+
+/// Returns the value from 0 to 1 that decides which item a person wears on this part. The most noticeable
+/// parts have traits of their own (see Chance). For all others, returns `random`.
+double ItemChoice(int part, const Chance& chance, double random) {
+    switch (part) {
+        case Hair:
+            return chance.TraitValue(Chance::HairStyle);
+        case Top:
+            return chance.TraitValue(Chance::TopItem);
+        case Bottom:
+            return chance.TraitValue(Chance::BottomItem);
+        default:
+            return random;
+    }
 }
 
 }  // namespace
@@ -150,6 +179,7 @@ LookGenerator::LookGenerator(std::vector<std::filesystem::path> assets)
     // The table is an array of arrays of rows.
     for (const Json& list : ReadTable(Find("cfg/ClothingPropsModelsZData.json"))) {
         for (const Json& row : list) {
+            // "resModel1" is the women's model, "resModel2" the men's.
             const Item item{row.at("staticID"),
                             row.at("equipType"),
                             {row.value("resModel2", ""), row.value("resModel1", "")}};
@@ -206,16 +236,16 @@ void LookGenerator::Dress(Person& person, Chance& chance) const {
         }
         // Shift the person's value for `Extras` by a different amount for each part. Otherwise, everybody
         // with a bag would also wear a hat.
-        const double wears = std::fmod(chance.TraitValue(Chance::Extras) + 0.618 * part, 1.0),
-                     any = chance.Next();
-        if (fitting.empty() || wears >= WearProbability(part)) continue;
-        const double which = part == Hair     ? chance.TraitValue(Chance::HairStyle)
-                             : part == Top    ? chance.TraitValue(Chance::TopItem)
-                             : part == Bottom ? chance.TraitValue(Chance::BottomItem)
-                                              : any;
-        const Item& item = *fitting[static_cast<size_t>(which * static_cast<double>(fitting.size()))];
+        const double shiftedExtras = std::fmod(chance.TraitValue(Chance::Extras) + 0.618 * part, 1.0);
+        const double random = chance.Next();
+        const bool wearsItem = shiftedExtras < WearProbability(part);
+        if (fitting.empty() || !wearsItem) continue;
+
+        const double choice = ItemChoice(part, chance, random);
+        const Item& item = *fitting[static_cast<size_t>(choice * static_cast<double>(fitting.size()))];
         person.items.push_back({item.id, part, item.models[person.isWoman]});
     }
+
     // Don't combine shorts with a long coat, which hides them: the legs would look bare.
     const auto wearsModel = [&](std::string_view name) {
         return std::ranges::any_of(person.items,
@@ -227,15 +257,18 @@ void LookGenerator::Dress(Person& person, Chance& chance) const {
 
 void LookGenerator::ChooseColours(Person& person, Chance& chance) {
     const Colours colours(chance);
-    const auto dye = [&](const std::string& path, int part) {
+    // Chooses the colours of all materials of a model, which is worn on `part`.
+    const auto colourModel = [&](const std::string& path, int part) {
         for (const std::string& material : LoadModel(path).materials) {
             const std::string colour = colours.MaterialColour(material, part);
             if (!colour.empty()) person.colours[material] = colour;
         }
     };
-    dye(PathOfBody(person.isWoman), 0);
+    constexpr int BodyItself = 0;
+    colourModel(PathOfBody(person.isWoman), BodyItself);
     for (const Person::Item& item : person.items) {
-        if (const auto path = m_paths.find(item.model); path != m_paths.end()) dye(path->second, item.part);
+        const auto path = m_paths.find(item.model);
+        if (path != m_paths.end()) colourModel(path->second, item.part);
     }
 }
 
@@ -243,16 +276,22 @@ void LookGenerator::ShapeBody(Person& person, Chance& chance) {
     const ModelFile& model = LoadModel(PathOfBody(person.isWoman));
     // All bones of the body share these two values, so that the body is tall or broad as a whole.
     const double tall = chance.NearZero(), broad = 2 * chance.TraitValue(Chance::Build) - 1;
-    for (const auto& [at, control] : ParentsFirst(model, m_controls)) {
-        const ModelFile::Bone& rest = model.bones[at];
+    for (const auto& [index, control] : ParentsFirst(model, m_controls)) {
+        // Start with what an earlier control has made of the same bone.
+        const ModelFile::Bone& rest = model.bones[index];
         Person::Bone changed{.place = rest.place};
-        if (const auto known = person.bones.find(control->bone); known != person.bones.end())
-            changed = known->second;
-        const double own = ToPleasantRange(
-            *control, control->isFace ? chance.FarFromZero() : chance.NearZero(), person.isWoman);
+        const auto earlier = person.bones.find(control->bone);
+        if (earlier != person.bones.end()) changed = earlier->second;
+
+        // People are told apart by their faces, so make these differ more than bodies.
+        const double random = control->isFace ? chance.FarFromZero() : chance.NearZero();
+        const double ownPosition = ToPleasantRange(*control, random, person.isWoman);
         for (const auto& [axis, least, most] : control->limits) {
-            const double way = control->isFace ? own : 0.5 * (axis == 1 ? tall : broad) + 0.2 * own;
-            double value = way < 0 ? -way * least : way * most;
+            // Position of the control between its limits, from -1 (`least`) to 1 (`most`). The controls of
+            // the body mostly follow the value that they share.
+            const double sharedPosition = axis == 1 ? tall : broad;
+            const double position = control->isFace ? ownPosition : 0.5 * sharedPosition + 0.2 * ownPosition;
+            double value = position < 0 ? -position * least : position * most;
             const auto i = static_cast<size_t>(axis);
             switch (control->kind) {
                 case Control::Place:
@@ -272,8 +311,14 @@ void LookGenerator::ShapeBody(Person& person, Chance& chance) {
             }
         }
         person.bones[control->bone] = changed;
-        if (control->isPair) person.bones["right_" + control->bone.substr(5)] = Mirrored(changed);
+        if (control->isPair) {
+            // The bone's name begins with "left_".
+            const std::string name = control->bone.substr(5);
+            person.bones["right_" + name] = Mirrored(changed);
+        }
     }
+
+    // Put the feet on the same height as those of the unchanged body.
     person.lift = FootHeight(model, {}) - FootHeight(model, person.bones);
 }
 

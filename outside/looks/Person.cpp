@@ -16,10 +16,12 @@ using Json = nlohmann::ordered_json;
 std::string ToBase64(const std::string& bytes) {
     constexpr char Digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
     std::string text;
+    // Three bytes become four digits with 6 bits each.
     for (size_t i = 0; i < bytes.size(); i += 3) {
         uint32_t bits = 0;
         for (size_t j = 0; j < 3; ++j)
             bits = bits << 8 | (i + j < bytes.size() ? static_cast<unsigned char>(bytes[i + j]) : 0u);
+        // Digits that contain no bit of `bytes` are replaced by "=".
         for (size_t j = 0; j < 4; ++j)
             text += i + j <= bytes.size() ? Digits[bits >> (18 - 6 * j) & 63] : '=';
     }
@@ -28,15 +30,20 @@ std::string ToBase64(const std::string& bytes) {
 
 /// Compresses a text with gzip and encodes the result as Base64.
 std::string Compress(const std::string& text) {
-    constexpr int GZip = 16 + MAX_WBITS, Memory = 8;
+    // For zlib, 16 more window bits mean the gzip format.
+    constexpr int GZip = 16 + MAX_WBITS, DefaultMemoryLevel = 8;
     z_stream stream{};
-    if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, GZip, Memory, Z_DEFAULT_STRATEGY) != Z_OK)
+    if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, GZip, DefaultMemoryLevel, Z_DEFAULT_STRATEGY) !=
+        Z_OK)
         throw std::runtime_error("zlib can't start the compression");
+
     std::string packed(deflateBound(&stream, text.size()), '\0');
+    // zlib doesn't change the input, though the pointer's type isn't const.
     stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
     stream.avail_in = static_cast<uInt>(text.size());
     stream.next_out = reinterpret_cast<Bytef*>(packed.data());
     stream.avail_out = static_cast<uInt>(packed.size());
+
     const int result = deflate(&stream, Z_FINISH);
     packed.resize(stream.total_out);
     deflateEnd(&stream);
@@ -66,10 +73,12 @@ std::string Person::Equipment() const {
 }
 
 std::string Person::Surface() const {
+    // The position is always written, since no position is equal to one with NAN.
+    constexpr Vector NoUsualPosition{NAN, NAN, NAN};
     Json table = Json::object();
     for (const auto& [name, bone] : bones) {
         table[std::to_string(table.size())] = {{"controlname", name},
-                                               {"position", VectorToText(bone.place, {NAN, NAN, NAN})},
+                                               {"position", VectorToText(bone.place, NoUsualPosition)},
                                                {"rotation", VectorToText(bone.turn, {})},
                                                {"scale", VectorToText(bone.size, {1, 1, 1})}};
     }

@@ -23,22 +23,24 @@ std::string Read(const fs::path& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+/// Writes a file in one step: first writes its content to another file, and then renames that file.
 void Write(const fs::path& path, const std::string& bytes) {
     fs::create_directories(path.parent_path());
-    const fs::path beside = path.string() + ".new";
-    std::ofstream file(beside, std::ios::binary);
+    const fs::path newFile = path.string() + ".new";
+    std::ofstream file(newFile, std::ios::binary);
     if (!file.write(bytes.data(), static_cast<std::streamsize>(bytes.size())).flush())
         throw std::runtime_error("Can't write " + path.string());
     file.close();
-    fs::rename(beside, path);
+    fs::rename(newFile, path);
 }
 
 /// Returns a newer version than `version`. Its last number is the time in minutes, so that it's also newer
 /// than versions from other build folders. Clients may have one of those, and only accept a newer one.
 std::string NextVersion(const std::string& version) {
-    const size_t last = version.rfind('.') + 1;
+    const size_t lastNumber = version.rfind('.') + 1;
+    const long following = std::stol(version.substr(lastNumber)) + 1;
     const long minutes = std::time(nullptr) / 60;
-    return version.substr(0, last) + std::to_string(std::max(minutes, std::stol(version.substr(last)) + 1));
+    return version.substr(0, lastNumber) + std::to_string(std::max(minutes, following));
 }
 
 /// Writes the files of a package one by one, and the list of them at the end.
@@ -46,6 +48,7 @@ class Package {
 public:
     explicit Package(fs::path folder) : m_folder(std::move(folder)) {}
 
+    /// Adds a file. If it exists with another content, WriteList() replaces it.
     void Add(const std::string& path, const std::string& bytes) {
         if (!fs::exists(m_folder / path))
             Write(m_folder / path, bytes);
@@ -61,10 +64,13 @@ public:
         Add(hashed, bytes);
         return hashed;
     }
+    /// Writes the list of all added files. If `version` is empty, takes the next version number, or writes
+    /// nothing if the list is the same as before.
     void WriteList(std::string version) {
         // Replace changed files as late as possible: until the new list is written, clients check them
         // against the checksums of the old one.
         for (const auto& [name, bytes] : m_replaced) Write(m_folder / name, bytes);
+
         const fs::path path = m_folder / "version_config.json";
         if (version.empty()) {
             const Json last = fs::exists(path) ? Json::parse(Read(path)) : Json::object();
@@ -76,41 +82,55 @@ public:
 
 private:
     const fs::path m_folder;
+    /// The version list's entries for the files that were added.
     Json m_contents = Json::array();
+    /// New contents of changed files, by path.
     std::map<std::string, std::string> m_replaced;
 };
+
+/// Returns the paths of all files below a folder, in alphabetical order. Leaves out files whose names begin
+/// with a dot.
+std::set<std::string> FilesBelow(const fs::path& folder) {
+    std::set<std::string> paths;
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+        const bool isHidden = entry.path().filename().string().starts_with('.');
+        if (entry.is_regular_file() && !isHidden)
+            paths.insert(entry.path().lexically_relative(folder).generic_string());
+    }
+    return paths;
+}
 
 }  // namespace
 
 void Publish(const fs::path& source, const fs::path& target, const std::string& version) {
     Package package(target);
     Json catalog = Json::object();
-    // New values for the catalog's entries, by the file's path in `source`.
-    std::map<std::string, Json> files;
     if (fs::exists(source / "catalog.json")) catalog = Json::parse(Read(source / "catalog.json"));
-    for (const Json& entry : catalog.value("entries", Json::array()))
-        files[entry.at("url").get<std::string>()];
 
-    std::set<std::string> paths;
-    for (const auto& entry : fs::recursive_directory_iterator(source)) {
-        if (entry.is_regular_file() && !entry.path().filename().string().starts_with('.'))
-            paths.insert(entry.path().lexically_relative(source).generic_string());
-    }
-    for (const std::string& path : paths) {
+    // New values for the catalog's entries, by the file's path in `source`. They are null until the file has
+    // been added to the package.
+    std::map<std::string, Json> newValues;
+    for (const Json& entry : catalog.value("entries", Json::array()))
+        newValues.emplace(entry.at("url").get<std::string>(), nullptr);
+
+    for (const std::string& path : FilesBelow(source)) {
+        // These two files are written at the end.
         if (path == "catalog.json" || path == "version_config.json") continue;
         const std::string bytes = Read(source / path);
-        if (files.contains(path) || path.ends_with(".bundle"))
-            files[path] = {
+        const bool isBundle = newValues.contains(path) || path.ends_with(".bundle");
+        if (isBundle)
+            newValues[path] = {
                 {"url", package.AddBundle(path, bytes)}, {"size", bytes.size()}, {"sha256", Sha256(bytes)}};
         else
             package.Add(path, bytes);
     }
+
     if (!catalog.empty()) {
         for (Json& entry : catalog["entries"]) {
             // Leave entries without a file as they are: their content is at a web address, or shipped with
             // the client.
-            if (const Json& file = files[entry.at("url").get<std::string>()]; !file.empty())
-                entry.update(file);
+            const Json& values = newValues[entry.at("url").get<std::string>()];
+            if (!values.empty()) entry.update(values);
         }
         package.Add("catalog.json", catalog.dump());
     }

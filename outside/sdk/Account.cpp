@@ -49,25 +49,36 @@ public:
                             [&] { SetPhone(ProtectedStore::Get().Read(Remembered).value_or("")); });
     }
     void Login() {
-        if (IsSignedIn()) return ReportUser("onLoginSuccess");
+        if (IsSignedIn()) {
+            ReportUser("onLoginSuccess");
+            return;
+        }
+        // The window of an earlier call may still be open.
         Windows::CloseWindow(m_window.Get());
         m_window = Windows::MakeWindow("UI/LoginWindowByPhoneNum");
         VaskUI::Instance()->Open(m_window.Get());
     }
     void SendCode(const std::string& phone) {
-        if (!IsMobileNumber(phone))
-            return CallListener("onSMSError", false, WrongNumber, "The phone number is wrong");
+        if (!IsMobileNumber(phone)) {
+            ReportError(WrongNumber, "The phone number is wrong");
+            return;
+        }
         ShowMessage("【泰沃】您的验证码是 " + VerificationCode(phone));
         CallListener("onSMSGetDynamicPwdSuccess");
     }
     void LoginByCode(const std::string& phone, const std::string& code) {
-        if (!IsMobileNumber(phone) || code != VerificationCode(phone))
-            return CallListener("onSMSError", false, WrongCode, "The code is wrong");
+        const bool isCorrect = IsMobileNumber(phone) && code == VerificationCode(phone);
+        if (!isCorrect) {
+            ReportError(WrongCode, "The code is wrong");
+            return;
+        }
         SavePhone(phone);
         HideMessage();
+
         // Close the window later, since the window itself may have called this function.
-        engine::MainThreadQueue::Get().Queue(
-            [window = std::exchange(m_window, nullptr)] { Windows::CloseWindow(window.Get()); });
+        const engine::Ref<engine::SceneObject> window = m_window;
+        m_window = nullptr;
+        engine::MainThreadQueue::Get().Queue([window] { Windows::CloseWindow(window.Get()); });
         ReportUser("onSMSLoginSuccess");
     }
     void HideMessage() { m_message.Stop(); }
@@ -88,14 +99,21 @@ public:
     }
 
 private:
+    /// Name under which the signed-in user's phone number is stored.
     static constexpr const char* Remembered = "account-service";
 
     template <typename... Args>
     void CallListener(const char* method, const Args&... arguments) const {
         OnSdkThread([listener = m_listener, method, arguments...] { listener.Call(method, arguments...); });
     }
+    /// Calls a method of the listener that gets the signed-in user's data.
     void ReportUser(const char* method) const {
-        CallListener(method, Cookie(), UserId(), Name(), std::string());
+        const std::string noAvatar;
+        CallListener(method, Cookie(), UserId(), Name(), noAvatar);
+    }
+    void ReportError(int32_t code, const char* text) const {
+        constexpr bool NeedBack = false;
+        CallListener("onSMSError", NeedBack, code, text);
     }
     void SavePhone(const std::string& phone) {
         SetPhone(phone);
@@ -114,16 +132,19 @@ private:
         std::lock_guard lock(m_lock);
         return m_phone;
     }
-    std::string DeriveId(const std::string& what, size_t digits) const {
+    /// Calculates an id from the phone number. `purpose`: different for each kind of id.
+    std::string DeriveId(const std::string& purpose, size_t digits) const {
         const std::string phone = Phone();
-        return phone.empty() ? "" : engine::ToHex(engine::Sha256(what + " " + phone)).substr(0, digits);
+        if (phone.empty()) return "";
+        return engine::ToHex(engine::Sha256(purpose + " " + phone)).substr(0, digits);
     }
     /// Shows the message several times in a row, so that the user has time to type the code.
     void ShowMessage(const std::string& text) {
-        constexpr double ToastSeconds = 3.1;
+        constexpr double Delay = 0, ToastSeconds = 3.1;
+        constexpr int Times = 5;
         HideMessage();
-        m_message =
-            engine::Tweens::Get().Repeat(nullptr, 0, ToastSeconds, 5, [text] { Tips::ShowTips(text); });
+        m_message = engine::Tweens::Get().Repeat(/*owner=*/nullptr, Delay, ToastSeconds, Times,
+                                                 [text] { Tips::ShowTips(text); });
     }
 
     JavaObject m_listener;
@@ -131,42 +152,45 @@ private:
     /// Phone number of the signed-in user, or an empty string. Don't log it.
     std::string m_phone;
     engine::Ref<engine::SceneObject> m_window;
+    /// Repeats the message with the code.
     engine::TweenHandle m_message;
 };
 
 JavaObject MakeManager() {
     const auto self = std::make_shared<AccountManager>();
-    const auto act = [self](auto action) -> JavaObject::Method {
-        return [self, action](const JavaArguments& with) {
-            action(*self, with);
+    // Makes a Java method without a result. `action` gets the manager and the method's arguments.
+    const auto command = [self](auto action) -> JavaObject::Method {
+        return [self, action](const JavaArguments& arguments) {
+            action(*self, arguments);
             return JavaValue();
         };
     };
-    const auto tell = [self](auto get) -> JavaObject::Method {
-        return [self, get](const JavaArguments&) { return JavaValue(get(*self)); };
+    // Makes a Java method that returns the result of `action`, which gets the manager.
+    const auto withResult = [self](auto action) -> JavaObject::Method {
+        return [self, action](const JavaArguments&) { return JavaValue(action(*self)); };
     };
     using Self = AccountManager;
-    using With = JavaArguments;
     return JavaObject(
         "com.telvo.tesserasdk.TesseraManager",
-        {{"initFromOrbix", act([](Self& s, const With& with) { s.Start(with.At<JavaObject>(5)); })},
-         {"loginFromOrbix", act([](Self& s, const With&) { s.Login(); })},
+        {{"initFromOrbix",
+          command([](Self& s, const JavaArguments& arguments) { s.Start(arguments.At<JavaObject>(5)); })},
+         {"loginFromOrbix", command([](Self& s, const JavaArguments&) { s.Login(); })},
          {"getSMSDynamicPwdFromOrbix",
-          act([](Self& s, const With& with) { s.SendCode(with.At<std::string>(0)); })},
-         {"smsLoginFromOrbix", act([](Self& s, const With& with) {
-              s.LoginByCode(with.At<std::string>(0), with.At<std::string>(1));
+          command([](Self& s, const JavaArguments& arguments) { s.SendCode(arguments.At<std::string>(0)); })},
+         {"smsLoginFromOrbix", command([](Self& s, const JavaArguments& arguments) {
+              s.LoginByCode(arguments.At<std::string>(0), arguments.At<std::string>(1));
           })},
-         {"logoutFromOrbix", act([](Self& s, const With&) { s.Logout(); })},
-         {"loadAccountCenter", act([](Self&, const With&) {})},
-         {"stopLooperLoginCheck", act([](Self& s, const With&) { s.HideMessage(); })},
-         {"isLoginFromOrbix", tell([](const Self& s) { return s.IsSignedIn(); })},
-         {"getKavro", tell([](const Self& s) { return s.Cookie(); })},
-         {"getUid", tell([](const Self& s) { return s.UserId(); })},
-         {"getDisplayName", tell([](const Self& s) { return s.Name(); })},
-         {"getUserAvatar", tell([](const Self&) { return std::string(); })},
-         {"getZid", tell([](const Self&) { return engine::Device::Get().UniqueId(); })},
-         {"getGelKey", tell([](const Self&) { return int32_t{1}; })},
-         {"getGelValue", tell([](const Self&) { return std::string("desktop"); })}});
+         {"logoutFromOrbix", command([](Self& s, const JavaArguments&) { s.Logout(); })},
+         {"loadAccountCenter", command([](Self&, const JavaArguments&) {})},
+         {"stopLooperLoginCheck", command([](Self& s, const JavaArguments&) { s.HideMessage(); })},
+         {"isLoginFromOrbix", withResult([](const Self& s) { return s.IsSignedIn(); })},
+         {"getKavro", withResult([](const Self& s) { return s.Cookie(); })},
+         {"getUid", withResult([](const Self& s) { return s.UserId(); })},
+         {"getDisplayName", withResult([](const Self& s) { return s.Name(); })},
+         {"getUserAvatar", withResult([](const Self&) { return std::string(); })},
+         {"getZid", withResult([](const Self&) { return engine::Device::Get().UniqueId(); })},
+         {"getGelKey", withResult([](const Self&) { return int32_t{1}; })},
+         {"getGelValue", withResult([](const Self&) { return std::string("desktop"); })}});
 }
 
 }  // namespace

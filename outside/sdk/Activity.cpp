@@ -30,6 +30,8 @@ using Telvo::Zuzi::QEL::UI::Tips;
 /// Android's value for a granted permission.
 constexpr int32_t Granted = 0;
 
+// The next two functions make Java methods that return a value.
+
 JavaObject::Method Text(std::function<std::string()> get) {
     return [get = std::move(get)](const JavaArguments&) { return JavaValue(get()); };
 }
@@ -45,7 +47,6 @@ std::string KernelVersion() {
 /// Creates the activity's Java object. It reports no carrier and no wireless network, and grants every
 /// permission, because this is a desktop.
 JavaObject MakeActivity() {
-    const auto listener = std::make_shared<JavaObject>();
     JavaObject::Methods methods = {
         {"getModel", Text([] { return Device::Get().model; })},
         {"getManufacturer", Text([] { return std::string("Desktop"); })},
@@ -66,19 +67,23 @@ JavaObject MakeActivity() {
     for (const char* part : {"getApplicationContext", "getContentResolver"})
         methods[part] = [part](const JavaArguments&) { return JavaValue(JavaObject(part, {})); };
 
-    methods["setPermissionCallback"] = [listener](const JavaArguments& with) {
-        *listener = with.At<JavaObject>(0);
+    // The client's listener for granted permissions.
+    const auto listener = std::make_shared<JavaObject>();
+    methods["setPermissionCallback"] = [listener](const JavaArguments& arguments) {
+        *listener = arguments.At<JavaObject>(0);
         return JavaValue();
     };
-    methods["requestPermission"] = [listener](const JavaArguments& with) {
-        for (const std::string& permission : with.At<std::vector<std::string>>(0))
+    methods["requestPermission"] = [listener](const JavaArguments& arguments) {
+        for (const std::string& permission : arguments.At<std::vector<std::string>>(0)) {
             OnSdkThread([listener = *listener, permission] {
                 listener.Call("onPermissionResult", permission, Granted);
             });
+        }
         return JavaValue();
     };
-    methods["runOnUiThread"] = [](const JavaArguments& with) {
-        OnSdkThread([task = with.At<JavaObject>(0)] { task.Call("run"); });
+
+    methods["runOnUiThread"] = [](const JavaArguments& arguments) {
+        OnSdkThread([task = arguments.At<JavaObject>(0)] { task.Call("run"); });
         return JavaValue();
     };
     methods["installApk"] = [](const JavaArguments&) {
@@ -101,35 +106,43 @@ std::string SavePicture(const std::string& bytes) {
     return "file://" + path;
 }
 
+// --- Methods of Android's own classes
+
+/// Toast.makeText(context, text, duration)
+JavaValue MakeToast(const JavaArguments& arguments) {
+    const auto show = [text = arguments.At<std::string>(1)](const JavaArguments&) {
+        engine::MainThreadQueue::Get().Queue([text] { Tips::ShowTips(text); });
+        return JavaValue();
+    };
+    return JavaValue(JavaObject("android.widget.Toast", {{"show", show}}));
+}
+
+/// BitmapFactory.decodeByteArray(bytes, offset, length). The bitmap keeps the bytes as they are, for
+/// InsertImage().
+JavaValue DecodeByteArray(const JavaArguments& arguments) {
+    const auto allBytes = arguments.At<std::string>(0);
+    const auto offset = static_cast<size_t>(arguments.At<int32_t>(1));
+    const auto length = static_cast<size_t>(arguments.At<int32_t>(2));
+    const std::string bytes = allBytes.substr(offset, length);
+    return JavaValue(JavaObject("android.graphics.Bitmap", {{"bytes", Text([bytes] { return bytes; })}}));
+}
+
+/// Media.insertImage(resolver, bitmap, title, description)
+JavaValue InsertImage(const JavaArguments& arguments) {
+    const auto bitmap = arguments.At<JavaObject>(1);
+    return JavaValue(SavePicture(bitmap.Call<std::string>("bytes")));
+}
+
 }  // namespace
 
 void ProvideActivity() {
-    engine::java::RegisterClass("com.telvo.ostrel.Player",
-                                {{"currentActivity", [activity = MakeActivity()](const JavaArguments&) {
-                                      return JavaValue(activity);
-                                  }}});
-    engine::java::RegisterClass(
-        "android.widget.Toast",
-        {{"makeText", [](const JavaArguments& with) {
-              const auto show = [text = with.At<std::string>(1)](const JavaArguments&) {
-                  engine::MainThreadQueue::Get().Queue([text] { Tips::ShowTips(text); });
-                  return JavaValue();
-              };
-              return JavaValue(JavaObject("android.widget.Toast", {{"show", show}}));
-          }}});
-    engine::java::RegisterClass(
-        "android.graphics.BitmapFactory",
-        {{"decodeByteArray", [](const JavaArguments& with) {
-              const std::string bytes = with.At<std::string>(0).substr(
-                  static_cast<size_t>(with.At<int32_t>(1)), static_cast<size_t>(with.At<int32_t>(2)));
-              return JavaValue(
-                  JavaObject("android.graphics.Bitmap", {{"bytes", Text([bytes] { return bytes; })}}));
-          }}});
-    engine::java::RegisterClass(
-        "android.provider.MediaStore$Images$Media",
-        {{"insertImage", [](const JavaArguments& with) {
-              return JavaValue(SavePicture(with.At<JavaObject>(1).Call<std::string>("bytes")));
-          }}});
+    const auto getActivity = [activity = MakeActivity()](const JavaArguments&) {
+        return JavaValue(activity);
+    };
+    engine::java::RegisterClass("com.telvo.ostrel.Player", {{"currentActivity", getActivity}});
+    engine::java::RegisterClass("android.widget.Toast", {{"makeText", MakeToast}});
+    engine::java::RegisterClass("android.graphics.BitmapFactory", {{"decodeByteArray", DecodeByteArray}});
+    engine::java::RegisterClass("android.provider.MediaStore$Images$Media", {{"insertImage", InsertImage}});
 }
 
 }  // namespace outside

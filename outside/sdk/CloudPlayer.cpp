@@ -21,6 +21,7 @@ using engine::JavaArguments;
 using engine::JavaObject;
 using engine::JavaValue;
 
+/// The player's states, with the numbers that the client knows.
 enum State : int32_t {
     Idle,
     Initialized,
@@ -34,6 +35,7 @@ enum State : int32_t {
     End
 };
 
+/// Messages for the client's "onInfo" listener.
 enum Info : int32_t {
     IsPrepared = 200,
     HasCompleted = 300,
@@ -66,27 +68,34 @@ public:
     }
     int32_t Prepare() {
         Close();
+        // The option "vn" turns the video off. "seek-at-start" is in milliseconds.
         m_film = Film::Open(m_address, {.pictures = Option("vn", 0) == 0,
                                         .start = static_cast<double>(Option("seek-at-start", 0)) / 1000,
                                         .probeSize = Option("max-probe-size", 0)});
         m_film->onEvent = [this](FilmEvent event) { HandleEvent(event); };
         m_film->onText = [this](const std::string& text) { CallListener("onSEI", text); };
+
+        // The client may have changed these settings before there was a film.
         m_film->SetLoop(m_loops);
         m_film->SetVolume(m_volume);
         UpdateYaw();
+
         engine::audio::Play(m_film->CreateSoundStream());
-        m_rendered = false;
+        m_hasReportedStart = false;
         SetState(Preparing);
-        return 0;
+        constexpr int32_t Success = 0;
+        return Success;
     }
 
     void Start() {
-        if (m_state != Prepared && m_state != Paused && m_state != Completed) return;
+        const bool canStart = m_state == Prepared || m_state == Paused || m_state == Completed;
+        if (!canStart) return;
         m_film->Play();
         SetState(Started);
     }
     void Pause() {
-        if (m_state != Prepared && m_state != Started) return;
+        const bool canPause = m_state == Prepared || m_state == Started;
+        if (!canPause) return;
         m_film->Pause();
         SetState(Paused);
     }
@@ -102,10 +111,16 @@ public:
         m_state = End;
     }
     void Seek(int64_t milliseconds) {
-        if (m_state < Prepared || m_state > Completed || Duration() == 0) return;
+        const bool isReady =
+            m_state == Prepared || m_state == Started || m_state == Paused || m_state == Completed;
+        if (!isReady) return;
+        const bool isLiveStream = Duration() == 0;
+        if (isLiveStream) return;
+
         // Despite the option's name, 0 means accurate.
-        const bool exact = Option("enable-accurate-seek", 1) == 0;
-        m_film->Seek(static_cast<double>(milliseconds) / 1000, exact);
+        const bool isExact = Option("enable-accurate-seek", 1) == 0;
+        m_film->Seek(static_cast<double>(milliseconds) / 1000, isExact);
+        // A film that has reached its end plays again.
         if (m_state == Completed) Start();
     }
 
@@ -130,8 +145,8 @@ public:
     bool IsLooping() const { return m_loops; }
     /// Returns the film's length in milliseconds, or 0 for a live stream.
     int64_t Duration() const {
-        const bool known = m_film && m_film->Ready() && !std::isinf(m_film->Duration());
-        return known ? std::llround(m_film->Duration() * 1000) : 0;
+        const bool isKnown = m_film && m_film->Ready() && !std::isinf(m_film->Duration());
+        return isKnown ? std::llround(m_film->Duration() * 1000) : 0;
     }
     int64_t Position() const { return m_film ? std::llround(m_film->Position() * 1000) : 0; }
     int32_t Width() const { return m_film ? m_film->Width() : 0; }
@@ -155,9 +170,10 @@ private:
         if (m_film) m_film->onEvent = nullptr;
         m_film = nullptr;
     }
-    int64_t Option(const std::string& key, int64_t usual) const {
+    /// Returns the value of an option, or `defaultValue` if the client hasn't set it.
+    int64_t Option(const std::string& key, int64_t defaultValue) const {
         const auto found = m_options.find(key);
-        return found == m_options.end() ? usual : found->second;
+        return found == m_options.end() ? defaultValue : found->second;
     }
     /// Lets the film's sound come from the direction of the screen, as seen from the listener. Ignores how
     /// high the screen is.
@@ -165,9 +181,14 @@ private:
         if (m_film) m_film->SetYaw(m_isSpatial ? m_yaw : 0);
     }
     void SetState(State state) {
-        if (std::exchange(m_state, state) != state) Report(StateChanged);
+        if (state == m_state) return;
+        m_state = state;
+        Report(StateChanged);
     }
-    void Report(Info info) { CallListener("onInfo", int32_t{info}, int32_t{0}); }
+    void Report(Info info) {
+        constexpr int32_t NoDetail = 0;
+        CallListener("onInfo", int32_t{info}, NoDetail);
+    }
     template <typename... Args>
     void CallListener(const char* method, const Args&... arguments) {
         const JavaObject& listener = m_listeners[method];
@@ -178,13 +199,16 @@ private:
             engine::ReleaseOnMainThread(std::move(player));
         });
     }
-    void Fail(int32_t what) {
+    void Fail(int32_t code) {
+        constexpr int32_t NoDetail = 0;
         SetState(Error);
-        CallListener("onError", what, int32_t{0});
+        CallListener("onError", code, NoDetail);
     }
     void HandleEvent(FilmEvent event);
+    void ReportStart();
     void StartSoon();
 
+    /// The client's listeners, by the name of their method.
     std::map<std::string, JavaObject> m_listeners;
     std::map<std::string, int64_t> m_options;
     std::string m_address;
@@ -193,104 +217,132 @@ private:
     int32_t m_texture = 0;
     State m_state = Idle;
     float m_volume = 1, m_yaw = 0;
-    bool m_loops = false, m_isSpatial = false, m_rendered = false;
+    bool m_loops = false, m_isSpatial = false;
+    /// Whether the client knows that the current film has started.
+    bool m_hasReportedStart = false;
 };
 
 void CloudPlayer::HandleEvent(FilmEvent event) {
     switch (event) {
         case FilmEvent::Ready:
+            // Here, the client gets StateChanged last. SetState() would send it first.
             m_state = Prepared;
             Report(IsPrepared);
             Report(StateChanged);
-            return StartSoon();
+            StartSoon();
+            break;
         case FilmEvent::Started:
-            if (std::exchange(m_rendered, true)) return;
-            if (m_film->HasVideo()) {
-                Report(SizeChanged);
-                Report(PicturesStarted);
-            }
-            if (m_film->HasSound()) Report(SoundStarted);
-            return;
+            ReportStart();
+            break;
         case FilmEvent::FirstPicture:
-            return;
+            break;  // ReportStart() reports the pictures
         case FilmEvent::SizeChanged:
-            return Report(SizeChanged);
+            Report(SizeChanged);
+            break;
         case FilmEvent::StartedBuffering:
-            return Report(BufferingStarted);
+            Report(BufferingStarted);
+            break;
         case FilmEvent::FinishedBuffering:
-            return Report(BufferingEnded);
+            Report(BufferingEnded);
+            break;
         case FilmEvent::FinishedSeeking:
-            return Report(SeekComplete);
+            Report(SeekComplete);
+            break;
         case FilmEvent::Finished:
             SetState(Completed);
-            return Report(HasCompleted);
+            Report(HasCompleted);
+            break;
         case FilmEvent::LoadFailed:
-            return Fail(CantRead);
+            Fail(CantRead);
+            break;
         case FilmEvent::DecodingFailed:
-            return Fail(Malformed);
+            Fail(Malformed);
+            break;
     }
+}
+
+/// Tells the client what the film consists of, when it starts for the first time.
+void CloudPlayer::ReportStart() {
+    if (m_hasReportedStart) return;
+    m_hasReportedStart = true;
+    if (m_film->HasVideo()) {
+        Report(SizeChanged);
+        Report(PicturesStarted);
+    }
+    if (m_film->HasSound()) Report(SoundStarted);
 }
 
 /// Starts the film after a moment, so that the client can still pause it before anything is heard.
 void CloudPlayer::StartSoon() {
+    const auto startIfPrepared = [self = weak_from_this()] {
+        const auto player = self.lock();
+        if (player && player->m_state == Prepared) player->Start();
+    };
     constexpr double Moment = 0.05;
-    engine::MainThreadQueue::Get().Queue(
-        [self = weak_from_this()] {
-            const auto player = self.lock();
-            if (player && player->m_state == Prepared) player->Start();
-        },
-        Moment);
+    engine::MainThreadQueue::Get().Queue(startIfPrepared, Moment);
 }
 
 JavaObject CloudPlayer::AsJava(const std::shared_ptr<CloudPlayer>& player) {
-    const auto act = [player](auto action) -> JavaObject::Method {
-        return [player, action](const JavaArguments& with) {
-            action(*player, with);
+    // Makes a Java method without a result. `action` gets the player and the method's arguments.
+    const auto command = [player](auto action) -> JavaObject::Method {
+        return [player, action](const JavaArguments& arguments) {
+            action(*player, arguments);
             return JavaValue();
         };
     };
-    const auto tell = [player](auto get) -> JavaObject::Method {
-        return [player, get](const JavaArguments&) { return JavaValue(get(*player)); };
+    // Makes a Java method that returns the result of `action`, which gets the player.
+    const auto withResult = [player](auto action) -> JavaObject::Method {
+        return [player, action](const JavaArguments&) { return JavaValue(action(*player)); };
     };
     using Self = CloudPlayer;
-    using With = JavaArguments;
-    const auto listen = [act](const char* method) {
-        return act([method](Self& s, const With& w) { s.SetListener(method, w.At<JavaObject>(0)); });
+    // Makes a Java method that gets a listener. `method`: what the player calls on this listener.
+    const auto setListener = [command](const char* method) {
+        return command([method](Self& s, const JavaArguments& arguments) {
+            s.SetListener(method, arguments.At<JavaObject>(0));
+        });
     };
     return JavaObject(
         "com.telvo.cloud.media.player.TLCloudMediaPlayer",
-        {{"setOnInfoListener", listen("onInfo")},
-         {"setOnErrorListener", listen("onError")},
-         {"setOnSEIListener", listen("onSEI")},
-         {"setOption",
-          act([](Self& s, const With& w) { s.SetOption(w.At<std::string>(1), w.At<int64_t>(2)); })},
-         {"setDataSource", act([](Self& s, const With& w) { s.SetDataSource(w.At<std::string>(0)); })},
-         {"prepareAsyncOrbix", tell([](Self& s) { return s.Prepare(); })},
-         {"start", act([](Self& s, const With&) { s.Start(); })},
-         {"pause", act([](Self& s, const With&) { s.Pause(); })},
-         {"stop", act([](Self& s, const With&) { s.Stop(); })},
-         {"release", act([](Self& s, const With&) { s.Release(); })},
-         {"isPlaying", tell([](const Self& s) { return s.GetState() == Started; })},
-         {"isLooping", tell([](const Self& s) { return s.IsLooping(); })},
-         {"setLooping", act([](Self& s, const With& w) { s.SetLooping(w.At<bool>(0)); })},
-         {"seekTo", act([](Self& s, const With& w) { s.Seek(w.At<int64_t>(0)); })},
-         {"getDuration", tell([](const Self& s) { return s.Duration(); })},
-         {"getCurrentPosition", tell([](const Self& s) { return s.Position(); })},
-         {"getPlayerState", tell([](const Self& s) { return s.GetState(); })},
-         {"setVolume", act([](Self& s, const With& w) { s.SetVolume(w.At<float>(0)); })},
-         {"enableWanos", act([](Self& s, const With& w) { s.EnableSpatialSound(w.At<bool>(0)); })},
-         {"setWanosConfig", act([](Self&, const With&) {})},
+        {{"setOnInfoListener", setListener("onInfo")},
+         {"setOnErrorListener", setListener("onError")},
+         {"setOnSEIListener", setListener("onSEI")},
+         {"setOption", command([](Self& s, const JavaArguments& arguments) {
+              s.SetOption(arguments.At<std::string>(1), arguments.At<int64_t>(2));
+          })},
+         {"setDataSource", command([](Self& s, const JavaArguments& arguments) {
+              s.SetDataSource(arguments.At<std::string>(0));
+          })},
+         {"prepareAsyncOrbix", withResult([](Self& s) { return s.Prepare(); })},
+         {"start", command([](Self& s, const JavaArguments&) { s.Start(); })},
+         {"pause", command([](Self& s, const JavaArguments&) { s.Pause(); })},
+         {"stop", command([](Self& s, const JavaArguments&) { s.Stop(); })},
+         {"release", command([](Self& s, const JavaArguments&) { s.Release(); })},
+         {"isPlaying", withResult([](const Self& s) { return s.GetState() == Started; })},
+         {"isLooping", withResult([](const Self& s) { return s.IsLooping(); })},
+         {"setLooping",
+          command([](Self& s, const JavaArguments& arguments) { s.SetLooping(arguments.At<bool>(0)); })},
+         {"seekTo",
+          command([](Self& s, const JavaArguments& arguments) { s.Seek(arguments.At<int64_t>(0)); })},
+         {"getDuration", withResult([](const Self& s) { return s.Duration(); })},
+         {"getCurrentPosition", withResult([](const Self& s) { return s.Position(); })},
+         {"getPlayerState", withResult([](const Self& s) { return s.GetState(); })},
+         {"setVolume",
+          command([](Self& s, const JavaArguments& arguments) { s.SetVolume(arguments.At<float>(0)); })},
+         {"enableWanos", command([](Self& s, const JavaArguments& arguments) {
+              s.EnableSpatialSound(arguments.At<bool>(0));
+          })},
+         {"setWanosConfig", command([](Self&, const JavaArguments&) {})},
          {"setYawAndPitch",
-          [player](const With& w) {
-              player->SetYaw(w.At<float>(0));
+          [player](const JavaArguments& arguments) {
+              player->SetYaw(arguments.At<float>(0));
               return JavaValue(int32_t{0});
           }},
-         {"getVideoWidth", tell([](const Self& s) { return s.Width(); })},
-         {"getVideoHeight", tell([](const Self& s) { return s.Height(); })},
-         {"createSurfaceForOrbix", tell([](const Self&) { return int32_t{0}; })},
-         {"updateTexForOrbix", act([](Self& s, const With&) { s.UpdateTexture(); })},
-         {"getOesTexForOribx", tell([](const Self& s) { return s.Texture(); })},
-         {"destroySurfaceForOrbix", tell([](Self& s) {
+         {"getVideoWidth", withResult([](const Self& s) { return s.Width(); })},
+         {"getVideoHeight", withResult([](const Self& s) { return s.Height(); })},
+         {"createSurfaceForOrbix", withResult([](const Self&) { return int32_t{0}; })},
+         {"updateTexForOrbix", command([](Self& s, const JavaArguments&) { s.UpdateTexture(); })},
+         {"getOesTexForOribx", withResult([](const Self& s) { return s.Texture(); })},
+         {"destroySurfaceForOrbix", withResult([](Self& s) {
               s.DestroySurface();
               return int32_t{0};
           })}});

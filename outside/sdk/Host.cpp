@@ -32,6 +32,7 @@ public:
         std::lock_guard lock(m_lock);
         m_texts.push_back(std::move(text));
     }
+    /// Returns a Java method with which tests read the messages.
     JavaObject::Method Reader() {
         return [this](const JavaArguments&) {
             std::lock_guard lock(m_lock);
@@ -49,9 +50,11 @@ private:
 void SendToClient(const std::string& object, const std::string& text) {
     engine::MainThreadQueue::Get().Queue([object, text] {
         const auto target = engine::Scenes::Get().Find(object);
-        if (!target)
-            return engine::LogError(
-                "Can't pass on a message of the host application: there is no object named {0}", object);
+        if (!target) {
+            engine::LogError("Can't pass on a message of the host application: there is no object named {0}",
+                             object);
+            return;
+        }
         for (engine::Component* component : target->Components()) {
             if (component->Type().HasOperation("PostMsgToOrbix"))
                 engine::ComponentType::Call(*component, "PostMsgToOrbix", text);
@@ -59,74 +62,98 @@ void SendToClient(const std::string& object, const std::string& text) {
     });
 }
 
+/// The user's own phone, if the client runs on a phone in the cloud. Exchanges messages with the client.
+class OwnPhone {
+public:
+    void Receive(const std::string& message) {
+        received.Add(message);
+        const bool asksWhoIsSignedIn = message.find("GET_LOGIN_INFO") != message.npos;
+        if (asksWhoIsSignedIn) Send(R"({"type":"LOGIN_INFO","data":{"sessionKavro":")" + m_cookie + R"("}})");
+    }
+    void Send(const std::string& message) const {
+        OnSdkThread([listener = listener, message] {
+            if (listener) listener.Call("onGetOpJsonFromTelvoApp", message);
+        });
+    }
+
+    ReceivedMessages received;
+    /// The client's listener for messages, or null.
+    JavaObject listener;
+    /// Whether the client runs on a phone in the cloud, and not on this one.
+    bool isClientInCloud = engine::Settings::Get().cloud;
+
+private:
+    /// Login cookie of the account that is signed in on the phone.
+    const std::string m_cookie = engine::ToHex(engine::RandomBytes(16));
+};
+
 }  // namespace
 
+// In each of the next three functions, the static object is never destroyed, because the methods of the Java
+// class use it until the process ends. The methods "heard", "say" and "become" are for tests.
+
 void ProvideHost() {
-    static ReceivedMessages& heard = *new ReceivedMessages;
+    static ReceivedMessages& received = *new ReceivedMessages;
+    const auto onMessage = [](const JavaArguments& arguments) {
+        const auto message = arguments.At<std::string>(0);
+        received.Add(message);
+        const bool hasUserId = message.starts_with(R"({"mtd":"onUserId")");
+        if (hasUserId) SendToClient("NativeAPI", R"({"mtd":"ping"})");
+        return JavaValue();
+    };
+    // Tests call "say" to send the client a message, and "heard" to read what it has sent.
+    const auto say = [](const JavaArguments& arguments) {
+        SendToClient(arguments.At<std::string>(0), arguments.At<std::string>(1));
+        return JavaValue();
+    };
     engine::java::RegisterClass("com.telvo.velmar.flutter.orbix.VMOrbixHelper",
-                                {{"onOrbixMessage",
-                                  [](const JavaArguments& with) {
-                                      const auto& message = with.At<std::string>(0);
-                                      heard.Add(message);
-                                      if (message.starts_with(R"({"mtd":"onUserId")"))
-                                          SendToClient("NativeAPI", R"({"mtd":"ping"})");
-                                      return JavaValue();
-                                  }},
-                                 {"heard", heard.Reader()},
-                                 {"say", [](const JavaArguments& with) {
-                                      SendToClient(with.At<std::string>(0), with.At<std::string>(1));
-                                      return JavaValue();
-                                  }}});
+                                {{"onOrbixMessage", onMessage}, {"heard", received.Reader()}, {"say", say}});
 }
 
 void ProvideCloudPhone() {
-    static ReceivedMessages& heard = *new ReceivedMessages;
-    static JavaObject& listener = *new JavaObject;
-    static bool isCloudPhone = engine::Settings::Get().cloud;
-    static const std::string& session = *new std::string(engine::ToHex(engine::RandomBytes(16)));
-    static const auto say = [](const std::string& text) {
-        OnSdkThread([listener = listener, text] {
-            if (listener) listener.Call("onGetOpJsonFromTelvoApp", text);
-        });
+    static OwnPhone& phone = *new OwnPhone;
+
+    // The methods of the client's connection to the phone.
+    const auto isClientInCloud = [](const JavaArguments&) { return JavaValue(phone.isClientInCloud); };
+    const auto setListener = [](const JavaArguments& arguments) {
+        phone.listener = arguments.At<JavaObject>(0);
+        return JavaValue();
     };
-    const auto make = [](const JavaArguments&) {
-        return JavaValue(JavaObject(
-            "com.telvo.tlgamesdk.TLGameServ",
-            {{"isCloudPhoneEnvironment", [](const JavaArguments&) { return JavaValue(isCloudPhone); }},
-             {"registerActionListenerOnCreate",
-              [](const JavaArguments& with) {
-                  listener = with.At<JavaObject>(0);
-                  return JavaValue();
-              }},
-             {"sendTLGCustomDataToTelvoApp", [](const JavaArguments& with) {
-                  const auto& request = with.At<std::string>(0);
-                  heard.Add(request);
-                  if (request.find("GET_LOGIN_INFO") != request.npos)
-                      say(R"({"type":"LOGIN_INFO","data":{"sessionKavro":")" + session + R"("}})");
-                  return JavaValue();
-              }}}));
+    const auto receive = [](const JavaArguments& arguments) {
+        phone.Receive(arguments.At<std::string>(0));
+        return JavaValue();
     };
-    engine::java::RegisterClass("com.telvo.tlgamesdk.TLGameServ", {{"new", make},
-                                                                   {"become",
-                                                                    [](const JavaArguments& with) {
-                                                                        isCloudPhone = with.At<bool>(0);
-                                                                        return JavaValue();
-                                                                    }},
-                                                                   {"heard", heard.Reader()},
-                                                                   {"say", [](const JavaArguments& with) {
-                                                                        say(with.At<std::string>(0));
-                                                                        return JavaValue();
-                                                                    }}});
+    const auto makeConnection = [=](const JavaArguments&) {
+        return JavaValue(
+            JavaObject("com.telvo.tlgamesdk.TLGameServ", {{"isCloudPhoneEnvironment", isClientInCloud},
+                                                          {"registerActionListenerOnCreate", setListener},
+                                                          {"sendTLGCustomDataToTelvoApp", receive}}));
+    };
+
+    // Tests call "become" to move the client to the cloud or back, "say" to send it a message, and "heard" to
+    // read what it has sent.
+    const auto become = [](const JavaArguments& arguments) {
+        phone.isClientInCloud = arguments.At<bool>(0);
+        return JavaValue();
+    };
+    const auto say = [](const JavaArguments& arguments) {
+        phone.Send(arguments.At<std::string>(0));
+        return JavaValue();
+    };
+    engine::java::RegisterClass(
+        "com.telvo.tlgamesdk.TLGameServ",
+        {{"new", makeConnection}, {"become", become}, {"heard", phone.received.Reader()}, {"say", say}});
 }
 
 void ProvideStatistics() {
     static ReceivedMessages& keys = *new ReceivedMessages;
-    engine::java::RegisterClass("com.telvo.pexsdk.PexInfoUploader", {{"initFromOrbix",
-                                                                      [](const JavaArguments& with) {
-                                                                          keys.Add(with.At<std::string>(1));
-                                                                          return JavaValue();
-                                                                      }},
-                                                                     {"heard", keys.Reader()}});
+    // The client starts the service with a key. Tests read the keys with "heard".
+    const auto start = [](const JavaArguments& arguments) {
+        keys.Add(arguments.At<std::string>(1));
+        return JavaValue();
+    };
+    engine::java::RegisterClass("com.telvo.pexsdk.PexInfoUploader",
+                                {{"initFromOrbix", start}, {"heard", keys.Reader()}});
 }
 
 }  // namespace outside

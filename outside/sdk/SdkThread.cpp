@@ -29,6 +29,7 @@ private:
             m_changed.wait(lock, [this] { return !m_actions.empty(); });
             const std::function<void()> action = std::move(m_actions.front());
             m_actions.pop_front();
+            // Unlock the mutex first, since the action itself may add others.
             lock.unlock();
             engine::CatchAndLog("Device SDK", action);
         }

@@ -21,6 +21,7 @@ using engine::JavaArguments;
 using engine::JavaObject;
 using engine::JavaValue;
 
+/// Error code for the client.
 constexpr int32_t NoModel = 1;
 
 /// Ways to say the wake phrase, which is the assistant's name said twice, as phonemes. The model knows
@@ -43,6 +44,7 @@ public:
           m_decoder(m_settings ? ps_init(m_settings.get()) : nullptr, &ps_free) {
         if (m_decoder && !LoadPhrases()) m_decoder.reset();
         if (!m_decoder) return;
+
         ps_set_search(m_decoder.get(), "wake");
         ps_start_utt(m_decoder.get());
     }
@@ -52,28 +54,34 @@ public:
     bool DetectPhrase(const std::string& bytes) {
         m_samples.resize(bytes.size() / sizeof(int16_t));
         std::memcpy(m_samples.data(), bytes.data(), m_samples.size() * sizeof(int16_t));
-        ps_process_raw(m_decoder.get(), m_samples.data(), m_samples.size(), FALSE, FALSE);
+        ps_process_raw(m_decoder.get(), m_samples.data(), m_samples.size(), /*no_search=*/FALSE,
+                       /*full_utt=*/FALSE);
         int32_t score = 0;
-        if (!ps_get_hyp(m_decoder.get(), &score)) return false;
+        const bool isFound = ps_get_hyp(m_decoder.get(), &score) != nullptr;
+        if (!isFound) return false;
+
+        // Begin anew, or the decoder would find the same phrase again.
         ps_end_utt(m_decoder.get());
         ps_start_utt(m_decoder.get());
         return true;
     }
 
 private:
+    /// Tells the decoder what to listen for, in a search named "wake".
     bool LoadPhrases() {
         std::string list;
         for (const auto& [name, sounds, threshold] : Phrases) {
-            ps_add_word(m_decoder.get(), name, sounds, TRUE);
+            ps_add_word(m_decoder.get(), name, sounds, /*update=*/TRUE);
             list += engine::Format("{0} /{1}/\n", name, threshold);
         }
+
         // Put the phrases into a file in memory, because the library accepts several phrases only as a file.
         const int file = memfd_create("phrases", MFD_CLOEXEC);
         const std::string path = engine::Format("/proc/self/fd/{0}", file);
-        const bool taken = write(file, list.data(), list.size()) == static_cast<ssize_t>(list.size()) &&
-                           ps_set_kws(m_decoder.get(), "wake", path.c_str()) == 0;
+        const bool isWritten = write(file, list.data(), list.size()) == static_cast<ssize_t>(list.size());
+        const bool isLoaded = isWritten && ps_set_kws(m_decoder.get(), "wake", path.c_str()) == 0;
         close(file);
-        return taken;
+        return isLoaded;
     }
 
     std::unique_ptr<cmd_ln_t, decltype(&cmd_ln_free_r)> m_settings;
@@ -91,18 +99,23 @@ public:
         if (!m_spotter) m_spotter = std::make_unique<Spotter>();
         if (!m_spotter->HasModel()) {
             m_spotter.reset();
-            return m_listener.Call("onError", NoModel, std::string("There is no acoustic model"),
-                                   ResultJson(""));
+            m_listener.Call("onError", NoModel, std::string("There is no acoustic model"), ResultJson(""));
+            return;
         }
         m_listener.Call("onStart");
     }
     void Stop() {
-        if (std::exchange(m_spotter, nullptr)) m_listener.Call("onStop");
+        const bool wasRunning = m_spotter != nullptr;
+        m_spotter.reset();
+        if (wasRunning) m_listener.Call("onStop");
     }
     void UseExternalAudio(bool use) { m_usesExternalAudio = use; }
     void ProcessAudio(const std::string& bytes) {
+        const bool isListening = m_usesExternalAudio && m_spotter;
+        if (!isListening) return;
+
         constexpr auto Phrase = "诺洛诺洛";
-        if (m_usesExternalAudio && m_spotter && m_spotter->DetectPhrase(bytes))
+        if (m_spotter->DetectPhrase(bytes))
             m_listener.Call("onSuccess", std::string(Phrase), ResultJson(Phrase));
     }
     void Release() {
@@ -114,27 +127,33 @@ private:
     static std::string ResultJson(const std::string& word) { return R"({"word":")" + word + R"("})"; }
 
     JavaObject m_listener;
+    /// Null while the recogniser is stopped.
     std::unique_ptr<Spotter> m_spotter;
     bool m_usesExternalAudio = false;
 };
 
-JavaObject MakeWakeup(const JavaArguments& with) {
-    const auto self = std::make_shared<Recogniser>(with.At<JavaObject>(2));
-    const auto act = [self](auto action) -> JavaObject::Method {
+JavaObject MakeWakeup(const JavaArguments& constructorArguments) {
+    // The third argument is the client's listener.
+    const auto self = std::make_shared<Recogniser>(constructorArguments.At<JavaObject>(2));
+    // Makes a Java method that runs `action` on the SDK thread, with the recogniser and the method's
+    // arguments.
+    const auto command = [self](auto action) -> JavaObject::Method {
         return [self, action](const JavaArguments& arguments) {
             OnSdkThread([self, action, arguments] { action(*self, arguments); });
             return JavaValue();
         };
     };
     using Self = Recogniser;
-    using With = JavaArguments;
     return JavaObject("com.telvo.oru.asrwakeup3.core.wakeup.MyWakeup",
-                      {{"start", act([](Self& s, const With&) { s.Start(); })},
-                       {"stop", act([](Self& s, const With&) { s.Stop(); })},
-                       {"setUseExternalAudioRecord",
-                        act([](Self& s, const With& w) { s.UseExternalAudio(w.At<bool>(0)); })},
-                       {"offer", act([](Self& s, const With& w) { s.ProcessAudio(w.At<std::string>(0)); })},
-                       {"release", act([](Self& s, const With&) { s.Release(); })}});
+                      {{"start", command([](Self& s, const JavaArguments&) { s.Start(); })},
+                       {"stop", command([](Self& s, const JavaArguments&) { s.Stop(); })},
+                       {"setUseExternalAudioRecord", command([](Self& s, const JavaArguments& arguments) {
+                            s.UseExternalAudio(arguments.At<bool>(0));
+                        })},
+                       {"offer", command([](Self& s, const JavaArguments& arguments) {
+                            s.ProcessAudio(arguments.At<std::string>(0));
+                        })},
+                       {"release", command([](Self& s, const JavaArguments&) { s.Release(); })}});
 }
 
 }  // namespace
@@ -142,7 +161,7 @@ JavaObject MakeWakeup(const JavaArguments& with) {
 void ProvideWakeup() {
     engine::java::RegisterClass(
         "com.telvo.oru.asrwakeup3.core.wakeup.MyWakeup",
-        {{"new", [](const JavaArguments& with) { return JavaValue(MakeWakeup(with)); }}});
+        {{"new", [](const JavaArguments& arguments) { return JavaValue(MakeWakeup(arguments)); }}});
 }
 
 }  // namespace outside

@@ -6,7 +6,8 @@ namespace outside {
 
 std::string Accounts::Find(const Request& request) const {
     const std::string account = request.Cookie("vr-account-id");
-    return IsValidToken(account, request.Cookie("X-telvovr-auth-token")) ? account : "";
+    const std::string token = request.Cookie("X-telvovr-auth-token");
+    return IsValidToken(account, token) ? account : "";
 }
 
 }  // namespace outside

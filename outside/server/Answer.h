@@ -28,13 +28,18 @@ struct Answer {
     /// Name of the file that the handler has sent, for the log. Empty if it has sent no file.
     std::string file;
     std::deque<std::string> pieces;
+    /// Whether the handler sends the body in pieces.
     bool streamed = false;
+    /// Whether the handler adds nothing more.
     bool ended = false;
+    /// Whether the connection has to close without completing the response.
     bool aborted = false;
 
     /// Returns how many bytes of the body are in memory.
     size_t Size() const {
-        size_t size = wholeBody && file.empty() ? wholeBody->size : 0;
+        // A file isn't in memory: it is read piece by piece while it is sent.
+        const bool hasTextBody = wholeBody && file.empty();
+        size_t size = hasTextBody ? wholeBody->size : 0;
         for (const std::string& piece : pieces) size += piece.size();
         return size;
     }

@@ -17,8 +17,10 @@ inline uint64_t UtcMilliseconds() {
 inline std::string UtcText(const char* format) {
     const std::time_t now = std::time(nullptr);
     std::tm parts;
+    gmtime_r(&now, &parts);
     char text[64];
-    return {text, std::strftime(text, sizeof text, format, gmtime_r(&now, &parts))};
+    const size_t length = std::strftime(text, sizeof text, format, &parts);
+    return std::string(text, length);
 }
 
 }  // namespace outside

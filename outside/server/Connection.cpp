@@ -20,11 +20,13 @@ using namespace std::chrono_literals;
 
 namespace {
 
+/// Number of bytes that are read and sent at once, at most.
 constexpr uint64_t kPiece = 256 << 10;
 
 /// Thrown to close the connection at once: the client has disconnected, or a fault or a handler asks for it.
 struct Ended {};
 
+/// Converts a message to a Request. Moves the body there, so that it isn't in memory twice.
 Request Translate(http::request<http::string_body>& message, bool secure) {
     Request request;
     request.method = std::string(message.method_string());
@@ -36,6 +38,13 @@ Request Translate(http::request<http::string_body>& message, bool secure) {
     request.body = std::move(message.body());
     request.secure = secure;
     return request;
+}
+
+/// Returns the line that goes before a chunk: its size in hexadecimal digits.
+std::string ChunkHead(size_t size) {
+    char line[24];
+    std::snprintf(line, sizeof line, "%zx\r\n", size);
+    return line;
 }
 
 }  // namespace
@@ -60,16 +69,19 @@ Connection::~Connection() {
 net::awaitable<void> Connection::Run() {
     try {
         if (m_stream.IsSecure()) co_await m_stream.Handshake();
-        bool goesOn = true;
-        while (goesOn) {
+        bool isKeptAlive = true;
+        while (isKeptAlive) {
             Message message = co_await ReadMessage();
             Request request = Translate(message, m_stream.IsSecure());
-            goesOn = message.keep_alive();
+            isKeptAlive = message.keep_alive();
             co_await Respond(std::move(message), std::move(request));
         }
     } catch (const Ended&) {
+        // Only close the connection.
     } catch (const boost::system::system_error& error) {
-        if (error.code() != http::error::end_of_stream) m_site.log("connection: " + error.code().message());
+        // Clients usually disconnect between two requests. Don't log that.
+        const bool isNormalEnd = error.code() == http::error::end_of_stream;
+        if (!isNormalEnd) m_site.log("connection: " + error.code().message());
     } catch (const std::exception& error) {
         m_site.log(std::string("connection: ") + error.what());
     }
@@ -81,9 +93,11 @@ net::awaitable<Connection::Message> Connection::ReadMessage() {
     parser.body_limit(limits::Message);
     parser.header_limit(limits::Head);
     co_await http::async_read_header(m_stream, m_received, parser, net::use_awaitable);
-    if (EqualsIgnoringCase(parser.get()[http::field::expect], "100-continue")) {
-        co_await Send("HTTP/1.1 100 Continue\r\n\r\n");
-    }
+
+    // A client that sends this header waits for permission to send the body.
+    const bool expectsContinue = EqualsIgnoringCase(parser.get()[http::field::expect], "100-continue");
+    if (expectsContinue) co_await Send("HTTP/1.1 100 Continue\r\n\r\n");
+
     while (!parser.is_done()) {
         co_await http::async_read_some(m_stream, m_received, parser, net::use_awaitable);
         m_memoryUse.Set(parser.get().body().size());
@@ -95,35 +109,48 @@ net::awaitable<void> Connection::Respond(Message message, Request request) {
     m_site.Remember(request);
     m_fault = m_site.TakeFault(request.path);
     m_bodySent = 0;
+
     // If no route knows the path, log only its first part: the rest may contain a token.
     m_route = request.method + " " + request.path.substr(0, request.path.find('/', 1)) + " (unknown)";
+
     if (m_fault.late > 0ms) co_await Wait(m_fault.late);
     if (m_fault.silent) co_await Stall();
 
     m_answer = std::make_shared<Answer>();
-    m_answer->wake = [this, body = request.body.size()] {
-        m_memoryUse.Set(body + m_answer->Size());
+    // The handler's Reply calls this when there is something more to send, or when the response has ended.
+    m_answer->wake = [this, requestSize = request.body.size()] {
+        m_memoryUse.Set(requestSize + m_answer->Size());
         m_changed.cancel();
     };
-    auto* socket = beast::websocket::is_upgrade(message) ? m_site.sockets.Find(request.path) : nullptr;
+
+    auto* socketRoute = beast::websocket::is_upgrade(message) ? m_site.sockets.Find(request.path) : nullptr;
     if (m_fault.status) {
         Reply(m_answer).Status(m_fault.status).Send("simulated error\n");
     } else if (!m_fault.redirect.empty()) {
         Reply(m_answer).Redirect(m_fault.redirect);
-    } else if (socket) {
-        m_site.log("socket " + socket->first);
-        // Refuse to open a WebSocket if the request has a body. The body would stay in memory as long as the
-        // WebSocket is open, and `m_memoryUse` couldn't close that connection.
-        if (!request.body.empty()) throw Ended();
-        auto session = std::make_shared<SocketSession>(std::move(m_stream), m_site);
-        co_await session->Run(std::move(message), std::move(request), socket->second);
+    } else if (socketRoute) {
+        m_site.log("socket " + socketRoute->first);
+        co_await ServeSocket(std::move(message), std::move(request), socketRoute->second);
         throw Ended();
     } else {
         CallRoute(request);
     }
+
     co_await SendAnswer(request);
     ForgetAnswer();
+
+    // After a wrong Content-Length, the client can't tell where the next response begins.
     if (m_fault.lengthError) throw Ended();
+}
+
+net::awaitable<void> Connection::ServeSocket(Message opening, Request request,
+                                             LocalServer::SocketHandler handler) {
+    // Refuse to open a WebSocket if the request has a body. The body would stay in memory as long as the
+    // WebSocket is open, and `m_memoryUse` couldn't close that connection.
+    if (!request.body.empty()) throw Ended();
+
+    auto session = std::make_shared<SocketSession>(std::move(m_stream), m_site);
+    co_await session->Run(std::move(opening), std::move(request), std::move(handler));
 }
 
 void Connection::ForgetAnswer() {
@@ -142,6 +169,7 @@ void Connection::CallRoute(const Request& request) {
                                          "\n");
         return;
     }
+
     m_route = route->first;
     try {
         LocalServer::Handler handler = route->second;  // a copy, since it may replace its own route
@@ -152,90 +180,116 @@ void Connection::CallRoute(const Request& request) {
 }
 
 net::awaitable<void> Connection::SendAnswer(const Request& request) {
+    // Wait until the handler has responded, or has begun to send the body in pieces.
     while (!m_answer->ended && !m_answer->streamed) {
-        if (m_answer.use_count() > 1) {
+        if (HasHandler()) {
+            // Look again every second: a handler that gives up its Reply without a response doesn't end
+            // Wait().
             co_await Wait(1s);
         } else {
             Reply(m_answer).Status(500).Send("the handler sent no response\n");
         }
     }
+
     if (m_answer->wholeBody) {
         co_await SendWholeBody(request);
     } else if (m_answer->streamed) {
-        co_await SendStream(request.method != "HEAD");
+        const bool withBody = request.method != "HEAD";
+        co_await SendStream(withBody);
     } else {
         throw Ended();  // aborted before the first byte
     }
 }
 
 net::awaitable<void> Connection::SendWholeBody(const Request& request) {
-    std::string range = request.method == "GET" ? request.Header("Range") : "";
+    const std::string range = request.method == "GET" ? request.Header("Range") : "";
     Delivery delivery = PlanDelivery(*m_answer, range, m_fault);
-    std::string file = m_answer->file.empty() ? "" : " " + m_answer->file;
+
+    const std::string file = m_answer->file.empty() ? "" : " " + m_answer->file;
     m_site.log(m_route + " " + std::to_string(delivery.status) + file);
-    if (request.method == "HEAD" || delivery.count == 0) {
+
+    const bool hasOnlyHead = request.method == "HEAD" || delivery.count == 0;
+    if (hasOnlyHead) {
         co_await Send(std::move(delivery.head));
         co_return;
     }
+
     // With a speed limit, send 20 pieces per second.
-    const uint64_t largest = m_fault.speed ? std::clamp<uint64_t>(m_fault.speed / 20, 1, kPiece) : kPiece;
+    const bool isSlowed = m_fault.speed > 0;
+    const uint64_t pieceSize = isSlowed ? std::clamp<uint64_t>(m_fault.speed / 20, 1, kPiece) : kPiece;
     while (delivery.count > 0) {
-        std::string piece = m_answer->wholeBody->read(delivery.from, std::min(delivery.count, largest));
+        std::string piece = m_answer->wholeBody->read(delivery.from, std::min(delivery.count, pieceSize));
         if (piece.empty()) throw Ended();  // the file has become shorter meanwhile
         delivery.from += piece.size();
         delivery.count -= piece.size();
-        const std::chrono::milliseconds pause(m_fault.speed ? 1000 * piece.size() / m_fault.speed : 0);
-        co_await Send(std::exchange(delivery.head, ""), std::move(piece));
+        const std::chrono::milliseconds pause(isSlowed ? 1000 * piece.size() / m_fault.speed : 0);
+
+        // Status line and headers go before the first piece only.
+        std::string head = std::exchange(delivery.head, "");
+        co_await Send(std::move(head), std::move(piece));
         if (pause > 0ms) co_await Wait(pause);
     }
 }
 
 net::awaitable<void> Connection::SendStream(bool withBody) {
     m_site.log(m_route + " " + std::to_string(m_answer->status) + " (streamed)");
-    bool chunked = FindHeader(m_answer->headers, "Content-Length").empty();
+    const bool isChunked = FindHeader(m_answer->headers, "Content-Length").empty();
     co_await Send(StreamHead(*m_answer));
-    while (withBody) {
+    if (!withBody) co_return;
+
+    for (;;) {
         while (!m_answer->pieces.empty()) {
             std::string piece = std::move(m_answer->pieces.front());
             m_answer->pieces.pop_front();
-            char size[24] = "";
-            if (chunked) std::snprintf(size, sizeof size, "%zx\r\n", piece.size());
-            co_await Send(size, std::move(piece), chunked ? "\r\n" : "");
+            std::string before = isChunked ? ChunkHead(piece.size()) : "";
+            std::string behind = isChunked ? "\r\n" : "";
+            co_await Send(std::move(before), std::move(piece), std::move(behind));
             // The piece is no longer in memory: let wake() update `m_memoryUse`.
             m_answer->wake();
         }
         if (m_answer->aborted) throw Ended();
         if (m_answer->ended) break;
-        if (m_answer.use_count() == 1) throw Ended();  // no handler is left that could end it
+        if (!HasHandler()) throw Ended();  // nobody is left who could complete the response
         co_await Wait(1s);
     }
-    if (chunked && withBody) co_await Send("0\r\n\r\n");
+
+    // An empty chunk ends the body.
+    if (isChunked) co_await Send("0\r\n\r\n");
 }
 
 net::awaitable<void> Connection::Send(std::string before, std::string body, std::string behind) {
-    constexpr uint64_t never = std::numeric_limits<uint64_t>::max();
-    uint64_t limit = std::min(m_fault.cutAfter.value_or(never), m_fault.stallAfter.value_or(never));
-    bool stops = m_bodySent + body.size() > limit;
-    if (stops) {
+    // A fault can break off the body after a number of bytes. Then send only what comes before that.
+    constexpr uint64_t Never = std::numeric_limits<uint64_t>::max();
+    const uint64_t limit = std::min(m_fault.cutAfter.value_or(Never), m_fault.stallAfter.value_or(Never));
+    const bool breaksOff = m_bodySent + body.size() > limit;
+    if (breaksOff) {
         body.resize(limit - m_bodySent);
         behind.clear();
     }
-    if (m_fault.otherBytes) std::for_each(body.begin(), body.end(), [](char& byte) { byte ^= 1; });
+
+    if (m_fault.otherBytes) {
+        for (char& byte : body) byte ^= 1;
+    }
+
     m_bodySent += body.size();
     std::array<net::const_buffer, 3> all = {net::buffer(before), net::buffer(body), net::buffer(behind)};
     co_await net::async_write(m_stream, all, net::use_awaitable);
-    if (stops && m_fault.cutAfter == limit) throw Ended();
-    if (stops) co_await Stall();
+    if (!breaksOff) co_return;
+
+    const bool closes = m_fault.cutAfter == limit;
+    if (closes) throw Ended();
+    co_await Stall();
 }
 
 net::awaitable<void> Connection::Wait(std::chrono::milliseconds time) {
-    auto end = std::chrono::steady_clock::now() + time;
+    const auto end = std::chrono::steady_clock::now() + time;
     while (std::chrono::steady_clock::now() < end) {
         // Nothing is read during the wait, so check regularly whether the client has disconnected.
         m_changed.expires_at(std::min(end, std::chrono::steady_clock::now() + 200ms));
-        auto [woken] = co_await m_changed.async_wait(net::as_tuple(net::use_awaitable));
+        // There is an error only if the timer was cancelled, which means that `m_answer` has changed.
+        const auto [cancelled] = co_await m_changed.async_wait(net::as_tuple(net::use_awaitable));
         if (m_stream.PeerHasGone()) throw Ended();
-        if (woken) co_return;
+        if (cancelled) co_return;
     }
 }
 

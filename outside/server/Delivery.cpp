@@ -13,15 +13,19 @@ namespace outside {
 
 namespace {
 
+/// A part of the body: from the byte `from` to the one before `end`.
 struct Range {
     uint64_t from;
     uint64_t end;
 };
 
+/// Returns std::nullopt if `text` isn't a number as a whole.
 std::optional<uint64_t> ReadNumber(const std::string& text) {
+    const char* textEnd = text.data() + text.size();
     uint64_t number = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    const auto [numberEnd, error] = std::from_chars(text.data(), textEnd, number);
+    const bool isNumber = !text.empty() && error == std::errc() && numberEnd == textEnd;
+    if (!isNumber) return std::nullopt;
     return number;
 }
 
@@ -31,11 +35,21 @@ std::optional<Range> ReadRange(const std::string& text, uint64_t size) {
     if (!text.starts_with("bytes=")) return std::nullopt;
     std::vector<std::string> ends = Split(text.substr(6), '-');
     if (ends.size() != 2) return std::nullopt;
-    std::optional<uint64_t> first = ReadNumber(ends[0]);
-    std::optional<uint64_t> last = ReadNumber(ends[1]);
-    if (ends[0].empty() && last) return Range{size - std::min(*last, size), size};
-    if (!first || (!last && !ends[1].empty()) || (last && *last < *first)) return std::nullopt;
-    return Range{std::min(*first, size), last && *last < size ? *last + 1 : size};
+    const std::optional<uint64_t> first = ReadNumber(ends[0]);
+    const std::optional<uint64_t> last = ReadNumber(ends[1]);
+
+    // "bytes=-5" asks for the last five bytes.
+    const bool countsFromEnd = ends[0].empty() && last;
+    if (countsFromEnd) return Range{size - std::min(*last, size), size};
+    if (!first) return std::nullopt;
+
+    // "bytes=5-" asks for everything from byte 5 on.
+    const uint64_t from = std::min(*first, size);
+    if (ends[1].empty()) return Range{from, size};
+
+    // "bytes=5-7" asks for three bytes: `last` is included.
+    if (!last || *last < *first) return std::nullopt;
+    return Range{from, *last < size ? *last + 1 : size};
 }
 
 std::string Head(int status, const Headers& headers) {
@@ -51,29 +65,35 @@ std::string Head(int status, const Headers& headers) {
 Delivery PlanDelivery(const Answer& answer, const std::string& rangeText, const Fault& fault) {
     int status = answer.status;
     auto headers = answer.headers;
-    uint64_t size = answer.wholeBody->size;
+    const uint64_t size = answer.wholeBody->size;
     Range part{0, size};
-    std::optional<Range> range = status == 200 ? ReadRange(rangeText, size) : std::nullopt;
-    if (range && !fault.ignoreRange) {
-        if (range->from >= range->end) {
+
+    const std::optional<Range> range = status == 200 ? ReadRange(rangeText, size) : std::nullopt;
+    const bool sendsRange = range && !fault.ignoreRange;
+    if (sendsRange) {
+        const bool isEmpty = range->from >= range->end;
+        if (isEmpty) {
             status = 416;
             part = {0, 0};
             headers.emplace_back("Content-Range", "bytes */" + std::to_string(size));
         } else {
             status = 206;
             part = *range;
-            int64_t from = int64_t(part.from) + fault.shiftRange;
-            part.from = uint64_t(std::clamp<int64_t>(from, 0, int64_t(part.end) - 1));
+            const int64_t shiftedFrom = int64_t(part.from) + fault.shiftRange;
+            part.from = uint64_t(std::clamp<int64_t>(shiftedFrom, 0, int64_t(part.end) - 1));
             headers.emplace_back("Content-Range", "bytes " + std::to_string(part.from) + "-" +
                                                       std::to_string(part.end - 1) + "/" +
                                                       std::to_string(size));
         }
     }
-    uint64_t count = part.end - part.from;
-    if (status == 204 || status == 304) return {status, Head(status, headers), 0, 0};
+
+    const bool hasNoBody = status == 204 || status == 304;
+    if (hasNoBody) return {status, Head(status, headers), 0, 0};
+
     if (status == 200) headers.emplace_back("Accept-Ranges", "bytes");
-    int64_t told = std::max<int64_t>(0, int64_t(count) + fault.lengthError);
-    headers.emplace_back("Content-Length", std::to_string(told));
+    const uint64_t count = part.end - part.from;
+    const int64_t statedLength = std::max<int64_t>(0, int64_t(count) + fault.lengthError);
+    headers.emplace_back("Content-Length", std::to_string(statedLength));
     return {status, Head(status, headers), part.from, count};
 }
 

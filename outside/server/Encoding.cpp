@@ -9,6 +9,7 @@ namespace outside {
 
 namespace {
 
+// OpenSSL expects unsigned characters.
 const unsigned char* Bytes(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());
 }
@@ -47,11 +48,16 @@ std::string ToBase64(std::string_view bytes) {
 std::optional<std::string> FromBase64(std::string_view text) {
     if (text.size() % 4 != 0) return std::nullopt;
     std::string bytes(text.size() / 4 * 3, '\0');
-    if (EVP_DecodeBlock(Bytes(bytes), Bytes(text), int(text.size())) != int(bytes.size()))
-        return std::nullopt;
+    const int decodedSize = EVP_DecodeBlock(Bytes(bytes), Bytes(text), int(text.size()));
+    if (decodedSize != int(bytes.size())) return std::nullopt;
+
     // EVP_DecodeBlock() decodes the padding ("=") as zeros; remove them.
-    const size_t fill = text.ends_with("==") ? 2 : text.ends_with("=") ? 1 : 0;
-    bytes.resize(bytes.size() - fill);
+    size_t padding = 0;
+    if (text.ends_with("=="))
+        padding = 2;
+    else if (text.ends_with("="))
+        padding = 1;
+    bytes.resize(bytes.size() - padding);
     return bytes;
 }
 

@@ -5,6 +5,7 @@
 namespace outside {
 
 std::filesystem::path AnswersFolder(const ServerOptions& options) {
+    // The build defines ANSWERS as the path of answers/ in the source tree.
     return options.answersFolder.empty() ? ANSWERS : options.answersFolder;
 }
 
@@ -16,10 +17,12 @@ const Json& LiveFile::Read() {
     // written.
     std::string text = ReadFile(m_file);
     if (text == m_text) return m_json;
+
     m_text = std::move(text);
     try {
         m_json = Json::parse(m_text);
     } catch (const Json::exception& error) {
+        // Go on with the last valid content.
         if (m_log) m_log(m_file.string() + ": " + error.what());
     }
     return m_json;

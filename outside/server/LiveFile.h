@@ -20,6 +20,7 @@ public:
 private:
     std::filesystem::path m_file;
     std::function<void(const std::string& line)> m_log;
+    /// The file's text at the last call of Read(), even if it was invalid.
     std::string m_text;
     Json m_json;
 };

@@ -23,6 +23,35 @@ namespace outside {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+/// Returns a random number with this many digits, as text. The first digit isn't 0.
+std::string RandomNumber(int digits) {
+    uint64_t least = 1;
+    for (int i = 1; i < digits; ++i) least *= 10;
+    const uint64_t random = std::stoull(RandomKey(8), nullptr, 16);
+    return std::to_string(least + random % (9 * least));
+}
+
+/// Generates all keys and ids that are empty.
+void GenerateMissingKeys(ServerOptions& options) {
+    if (options.accessKey.empty()) options.accessKey = RandomKey(16);
+    if (options.secretKey.empty()) options.secretKey = RandomKey(32);
+    if (options.controlKey.empty()) options.controlKey = RandomKey(32);
+    if (options.accountKey.empty()) options.accountKey = RandomKey(16);
+    if (options.photoSalt.empty()) options.photoSalt = RandomKey(16);
+    if (options.sentenceSalt.empty()) options.sentenceSalt = RandomKey(16);
+    if (options.analyticsKey.empty()) options.analyticsKey = RandomNumber(6);
+    if (options.statisticsKey.empty()) options.statisticsKey = RandomKey(5);
+    if (options.voiceAppId.empty()) options.voiceAppId = RandomNumber(8);
+    if (options.unitServiceId.empty()) options.unitServiceId = "S" + RandomNumber(5);
+    if (options.smartChatSkillId.empty()) options.smartChatSkillId = RandomNumber(3);
+    if (options.lipSyncAppId.empty()) options.lipSyncAppId = RandomNumber(15);
+    if (options.lipSyncAppKey.empty()) options.lipSyncAppKey = RandomKey(10);
+}
+
+}  // namespace
+
 /// The server's thread, the sockets on which it listens, and the threads for slow work.
 class LocalServer::Impl {
 public:
@@ -63,35 +92,20 @@ private:
 };
 
 LocalServer::Impl::Impl(ServerOptions given) : options(std::move(given)) {
-    if (options.accessKey.empty()) options.accessKey = RandomKey(16);
-    if (options.secretKey.empty()) options.secretKey = RandomKey(32);
-    if (options.controlKey.empty()) options.controlKey = RandomKey(32);
-    if (options.accountKey.empty()) options.accountKey = RandomKey(16);
-    if (options.photoSalt.empty()) options.photoSalt = RandomKey(16);
-    if (options.sentenceSalt.empty()) options.sentenceSalt = RandomKey(16);
-    const auto digits = [](int count) {
-        uint64_t least = 1;
-        while (--count > 0) least *= 10;
-        return std::to_string(least + std::stoull(RandomKey(8), nullptr, 16) % (9 * least));
-    };
-    if (options.analyticsKey.empty()) options.analyticsKey = digits(6);
-    if (options.statisticsKey.empty()) options.statisticsKey = RandomKey(5);
-    if (options.voiceAppId.empty()) options.voiceAppId = digits(8);
-    if (options.unitServiceId.empty()) options.unitServiceId = "S" + digits(5);
-    if (options.smartChatSkillId.empty()) options.smartChatSkillId = digits(3);
-    if (options.lipSyncAppId.empty()) options.lipSyncAppId = digits(15);
-    if (options.lipSyncAppKey.empty()) options.lipSyncAppKey = RandomKey(10);
+    GenerateMissingKeys(options);
     if (options.authority.empty()) options.authority = MakeAuthority();
     if (!options.log) options.log = [](const std::string&) {};
+
     m_ownsAuthorityFile = options.authorityFile.empty();
     if (m_ownsAuthorityFile) {
         options.authorityFile = std::filesystem::temp_directory_path() / ("ostrel-" + RandomKey(8) + ".pem");
     }
     WriteFile(options.authorityFile, PublicPart(options.authority));
 
-    std::string certificate = IssueCertificate(options.authority, options.certificateHosts);
-    m_tls.use_certificate_chain(net::buffer(certificate));
-    m_tls.use_private_key(net::buffer(certificate), net::ssl::context::pem);
+    const std::string certificateAndKey = IssueCertificate(options.authority, options.certificateHosts);
+    m_tls.use_certificate_chain(net::buffer(certificateAndKey));
+    m_tls.use_private_key(net::buffer(certificateAndKey), net::ssl::context::pem);
+
     site.rememberedRequests = options.rememberedRequests;
     site.log = options.log;
     m_thread = std::thread([this] { m_context.run(); });
@@ -107,8 +121,9 @@ LocalServer::Impl::~Impl() {
 void LocalServer::Impl::Start() {
     Listen(m_plain, options.port);
     Listen(m_secure, options.securePort);
-    net::co_spawn(m_context, Accept(m_plain, false), net::detached);
-    net::co_spawn(m_context, Accept(m_secure, true), net::detached);
+    net::co_spawn(m_context, Accept(m_plain, /*secure=*/false), net::detached);
+    net::co_spawn(m_context, Accept(m_secure, /*secure=*/true), net::detached);
+
     site.quietSince = std::chrono::steady_clock::now();
     site.log("listens on port " + std::to_string(options.port) + ", with TLS on port " +
              std::to_string(options.securePort));
@@ -121,18 +136,21 @@ void LocalServer::Impl::Start() {
 void LocalServer::Impl::Listen(tcp::acceptor& acceptor, uint16_t& port) {
     constexpr uint16_t First = 12'000, Last = 32'000;
     std::random_device random;
-    const bool any = port == 0;
-    for (int tries = 50; tries > 0; --tries) {
-        if (any) port = std::uniform_int_distribution<uint16_t>(First, Last)(random);
-        const tcp::endpoint place(net::ip::address_v4::loopback(), port);
-        boost::system::error_code taken;
-        acceptor.open(place.protocol());
+    const bool takesAnyPort = port == 0;
+    for (int triesLeft = 50; triesLeft > 0; --triesLeft) {
+        if (takesAnyPort) port = std::uniform_int_distribution<uint16_t>(First, Last)(random);
+
+        const tcp::endpoint endpoint(net::ip::address_v4::loopback(), port);
+        boost::system::error_code error;
+        acceptor.open(endpoint.protocol());
         acceptor.set_option(tcp::acceptor::reuse_address(true));
-        acceptor.bind(place, taken);
-        if (!taken) acceptor.listen(net::socket_base::max_listen_connections, taken);
-        if (!taken) return;
+        acceptor.bind(endpoint, error);
+        if (!error) acceptor.listen(net::socket_base::max_listen_connections, error);
+        if (!error) return;
+
         acceptor.close();
-        if (!any || tries == 1) throw boost::system::system_error(taken, "port " + std::to_string(port));
+        const bool canTryAnotherPort = takesAnyPort && triesLeft > 1;
+        if (!canTryAnotherPort) throw boost::system::system_error(error, "port " + std::to_string(port));
     }
 }
 
@@ -142,6 +160,7 @@ net::awaitable<void> LocalServer::Impl::Accept(tcp::acceptor& acceptor, bool sec
         if (!error) {
             net::co_spawn(m_context, ServeConnection(std::move(socket), secure), net::detached);
         } else if (acceptor.is_open()) {
+            // Pause before the next try: the error may last, and would keep this thread busy.
             site.log("can't accept a connection: " + error.message());
             co_await net::steady_timer(m_context, 100ms).async_wait(net::use_awaitable);
         }
@@ -157,13 +176,16 @@ net::awaitable<void> LocalServer::Impl::ServeConnection(tcp::socket socket, bool
 net::awaitable<void> LocalServer::Impl::EndWhenQuiet() {
     net::steady_timer timer(m_context);
     for (;;) {
-        auto now = std::chrono::steady_clock::now();
-        bool needed = site.connections || (options.hasClients && options.hasClients());
-        auto end = (needed ? now : site.quietSince) + options.linger;
+        const auto now = std::chrono::steady_clock::now();
+        const bool isNeeded = site.connections || (options.hasClients && options.hasClients());
+        const auto lastNeeded = isNeeded ? now : site.quietSince;
+        const auto end = lastNeeded + options.linger;
         if (end <= now) break;
+
         timer.expires_at(end);
         co_await timer.async_wait(net::use_awaitable);
     }
+
     site.log("stops: no client is connected any more");
     m_plain.close();
     m_secure.close();
@@ -171,36 +193,52 @@ net::awaitable<void> LocalServer::Impl::EndWhenQuiet() {
 }
 
 void LocalServer::Impl::Run(const std::function<void()>& action) {
-    if (std::this_thread::get_id() == m_thread.get_id()) return action();
+    // On the server's own thread, run the action right here: that thread can't wait for itself.
+    const bool isServerThread = std::this_thread::get_id() == m_thread.get_id();
+    if (isServerThread) {
+        action();
+        return;
+    }
+
     auto task = std::make_shared<std::packaged_task<void()>>(action);
     net::post(m_context, [task] { (*task)(); });
+    // Wait for the end of the action. If it has thrown, get() throws the same exception here.
     task->get_future().get();
 }
 
 void LocalServer::Impl::After(std::chrono::milliseconds delay, std::function<void()> action) {
     Run([&] {
         auto timer = std::make_shared<net::steady_timer>(m_context, delay);
-        timer->async_wait(
-            [this, timer, action = std::move(action)](beast::error_code) { CatchAndLog(action); });
+        // The callback holds the timer, which would be cancelled if it was destroyed.
+        auto onTimeout = [this, timer, action = std::move(action)](beast::error_code) {
+            CatchAndLog(action);
+        };
+        timer->async_wait(std::move(onTimeout));
     });
 }
 
 void LocalServer::Impl::QueueWork(const std::string& thread, std::function<void()> work,
                                   std::function<void()> then) {
-    net::thread_pool& worker = m_workers.try_emplace(thread, 1).first->second;
+    // A pool with one thread runs its work in order. It is created for the first work with this name.
+    constexpr size_t ThreadCount = 1;
+    net::thread_pool& worker = m_workers.try_emplace(thread, ThreadCount).first->second;
     ++pendingWork[thread];
-    net::post(worker, [this, thread, work = std::move(work), then = std::move(then)]() mutable {
+
+    auto runOnWorker = [this, thread, work = std::move(work), then = std::move(then)]() mutable {
         try {
             work();
         } catch (const std::exception& error) {
-            net::post(m_context, [this, line = "work on the thread \"" + thread +
-                                               "\" has failed: " + error.what()] { site.log(line); });
+            const std::string line = "work on the thread \"" + thread + "\" has failed: " + error.what();
+            net::post(m_context, [this, line] { site.log(line); });
         }
+
+        // Return to the server's thread.
         net::post(m_context, [this, thread, then = std::move(then)] {
             --pendingWork[thread];
             CatchAndLog(then);
         });
-    });
+    };
+    net::post(worker, std::move(runOnWorker));
 }
 
 void LocalServer::Impl::CatchAndLog(const std::function<void()>& action) {
@@ -226,8 +264,12 @@ std::string LocalServer::SecureUrl(const std::string& path) const {
     return "https://127.0.0.1:" + std::to_string(m_impl->options.securePort) + path;
 }
 std::string LocalServer::InsertAddress(std::string text) const {
-    constexpr std::string_view Here = "{server}";
-    for (size_t at = 0; (at = text.find(Here, at)) != text.npos;) text.replace(at, Here.size(), Url(""));
+    constexpr std::string_view Placeholder = "{server}";
+    size_t at = text.find(Placeholder);
+    while (at != text.npos) {
+        text.replace(at, Placeholder.size(), Url(""));
+        at = text.find(Placeholder, at);
+    }
     return text;
 }
 std::filesystem::path LocalServer::AuthorityFile() const { return m_impl->options.authorityFile; }
@@ -239,11 +281,16 @@ void LocalServer::Route(const std::string& method, const std::string& path, Hand
 
 void LocalServer::ServeFolder(const std::string& path, const std::filesystem::path& folder) {
     Route("GET", path + "/*", [path, folder](const Request& request, Reply reply) {
-        std::string name = request.path.substr(path.size() + 1);
+        const std::string name = request.path.substr(path.size() + 1);
         std::filesystem::path file = folder;
         for (const std::string& part : Split(name, '/')) {
-            bool leaves = part == ".." || part.find('\0') != std::string::npos;
-            if (leaves) return (void)reply.Status(404).Send("no such file\n");
+            // Refuse names that lead out of the folder. The system ignores what follows a null character, so
+            // ".." with one behind it would do that, too.
+            const bool mayLeaveFolder = part == ".." || part.find('\0') != std::string::npos;
+            if (mayLeaveFolder) {
+                reply.Status(404).Send("no such file\n");
+                return;
+            }
             file /= part;
         }
         reply.SendFile(file);
@@ -269,11 +316,11 @@ std::vector<Request> LocalServer::Requests() const {
 }
 
 std::vector<Request> LocalServer::WaitForRequests(size_t count) const {
-    auto end = std::chrono::steady_clock::now() + 10s;
+    const auto deadline = std::chrono::steady_clock::now() + 10s;
     for (;;) {
         std::vector<Request> requests = Requests();
         if (requests.size() >= count) return requests;
-        if (std::chrono::steady_clock::now() > end) {
+        if (std::chrono::steady_clock::now() > deadline) {
             throw std::runtime_error("only " + std::to_string(requests.size()) + " requests have arrived");
         }
         std::this_thread::sleep_for(2ms);
@@ -288,12 +335,15 @@ size_t LocalServer::OpenConnectionCount() const {
 
 std::shared_ptr<void> LocalServer::CountConnection() {
     Run([&] { ++m_impl->site.connections; });
-    return {nullptr, [this](void*) {
-                Run([&] {
-                    --m_impl->site.connections;
-                    m_impl->site.quietSince = std::chrono::steady_clock::now();
-                });
-            }};
+
+    const auto onRelease = [this](void*) {
+        Run([&] {
+            --m_impl->site.connections;
+            m_impl->site.quietSince = std::chrono::steady_clock::now();
+        });
+    };
+    // This pointer owns no object. It only calls `onRelease` when its last copy is released.
+    return std::shared_ptr<void>(nullptr, onRelease);
 }
 
 void LocalServer::Run(const std::function<void()>& action) const { m_impl->Run(action); }

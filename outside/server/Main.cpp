@@ -53,6 +53,7 @@ Arguments ParseArguments(int count, char** values) {
     Arguments arguments;
     for (int i = 1; i < count; ++i) {
         std::string name = values[i];
+        // Takes the next argument, which is the value of the option `name`.
         auto next = [&] { return i + 1 < count ? std::string(values[++i]) : ""; };
         if (name == "--state")
             arguments.state = next();
@@ -72,8 +73,11 @@ Arguments ParseArguments(int count, char** values) {
             arguments.account = next();
         else if (name == "--daemon")
             arguments.daemon = true;
-        else
-            arguments.state.clear(), i = count;
+        else {
+            // For unknown options, main() prints the help, as it does if there is no state folder.
+            arguments.state.clear();
+            return arguments;
+        }
     }
     return arguments;
 }
@@ -95,6 +99,7 @@ struct Servers {
     std::unique_ptr<CloudControl> cloud;
 };
 
+/// Starts the servers on the ports of `options`, or on new ones if these are taken.
 Servers Start(ServerOptions options) {
     try {
         Servers servers{std::make_unique<LocalServer>(options)};
@@ -104,39 +109,60 @@ Servers Start(ServerOptions options) {
         PushConfigurations(*servers.main, *servers.cloud);
         return servers;
     } catch (const std::exception& error) {
-        if (options.port == 0) throw;
+        const bool hasPreviousPorts = options.port != 0;
+        if (!hasPreviousPorts) throw;
+
         options.log(std::string("can't use the previous ports, so chooses new ones: ") + error.what());
         options.port = options.securePort = 0;
         return Start(options);
     }
 }
 
+std::chrono::milliseconds ToMilliseconds(double seconds) {
+    return std::chrono::milliseconds(std::llround(seconds * 1000));
+}
+
+/// Returns the server's options: ports and keys of its last run, and what the arguments say. `state` must
+/// live as long as the server.
+ServerOptions MakeOptions(const Arguments& arguments, const State& state) {
+    ServerOptions options = state.Load();
+    if (!arguments.content.empty()) options.contentFolder = std::filesystem::absolute(arguments.content);
+    options.linger = ToMilliseconds(arguments.linger);
+    options.hasClients = [&state] { return state.HasClients(); };
+    options.rememberedRequests = 0;  // only tests look at them
+    options.residents = arguments.residents;
+    options.queue = arguments.queue;
+    options.queuePace = ToMilliseconds(arguments.queuePace);
+
+    options.portraitsFile = state.PortraitsFile();
+    options.rolesFile = state.RolesFile();
+    options.messagesFile = state.MessagesFile();
+    options.accountsFile = state.AccountsFile();
+
+    // The account is given as "ID:TOKEN".
+    const size_t colon = arguments.account.find(':');
+    const bool hasAccount = colon != std::string::npos;
+    if (hasAccount)
+        options.accounts->Set(arguments.account.substr(0, colon), arguments.account.substr(colon + 1));
+    return options;
+}
+
 /// Runs the server until its last client has gone. `state`: the folder in which the server keeps its files.
 void RunServer(const Arguments& arguments, const State& state) {
     auto log = OpenLog(state.LogFile());
     try {
-        ServerOptions options = state.Load();
-        if (!arguments.content.empty()) options.contentFolder = std::filesystem::absolute(arguments.content);
-        options.linger = std::chrono::milliseconds(std::llround(arguments.linger * 1000));
-        options.hasClients = [&state] { return state.HasClients(); };
-        options.rememberedRequests = 0;
-        options.residents = arguments.residents;
-        options.queue = arguments.queue;
-        options.queuePace = std::chrono::milliseconds(std::llround(arguments.queuePace * 1000));
-        options.portraitsFile = state.PortraitsFile();
-        options.rolesFile = state.RolesFile();
-        options.messagesFile = state.MessagesFile();
-        options.accountsFile = state.AccountsFile();
-        if (const size_t colon = arguments.account.find(':'); colon != std::string::npos)
-            options.accounts->Set(arguments.account.substr(0, colon), arguments.account.substr(colon + 1));
+        ServerOptions options = MakeOptions(arguments, state);
         options.log = log;
         Servers servers = Start(options);
-        ServerOptions found = servers.main->Options();
-        found.cloudPort = servers.cloud->Port();
+
+        // The options now have the ports and keys that the server has chosen.
+        ServerOptions finalOptions = servers.main->Options();
+        finalOptions.cloudPort = servers.cloud->Port();
         // Write these files before Save(), which lets other processes find this server: they need the files,
         // too.
-        if (!arguments.client.empty()) WriteClientFiles(arguments.client, found);
-        state.Save(found);
+        if (!arguments.client.empty()) WriteClientFiles(arguments.client, finalOptions);
+        state.Save(finalOptions);
+
         std::cout << servers.main->Url("") << std::endl;
         servers.main->WaitForEnd();
     } catch (const std::exception& error) {
@@ -154,31 +180,47 @@ void DetachFromTerminal() {
     close(nothing);
 }
 
+/// Starts the server, or finds the one that is already running for the same folder. Returns the program's
+/// exit code.
 int Main(const Arguments& arguments) {
+    constexpr int TriesBeforeMessage = 500, TriesBeforeError = 6000;
     State state(arguments.state);
-    bool started = false;
+    bool hasStartedServer = false;
     // If another process has the lock, its server may still be starting. So try again until that server
     // responds.
     for (int tries = 0;; ++tries) {
-        if (tries == 500)
+        if (tries == TriesBeforeMessage)
             std::cerr << "ostrel-server: waiting for the server that already uses this folder" << std::endl;
         // Don't wait for ever: the other server may never end. It runs as long as it has clients, and a ./run
         // that waits for this program counts as one of them (see State::HasClients()).
-        if (tries == 6000)
+        if (tries == TriesBeforeError)
             throw std::runtime_error(
                 "the server that already uses this folder doesn't respond; if it runs in a container, stop "
                 "that first");
+
         if (state.TakeLock()) {
-            if (started)
+            // The server would hold the lock if it was still running.
+            if (hasStartedServer)
                 throw std::runtime_error("the server has stopped right after its start; see " +
                                          state.LogFile().string());
-            started = true;
-            bool serves = !arguments.daemon || fork() == 0;
-            if (serves && arguments.daemon) DetachFromTerminal();
-            if (serves) return RunServer(arguments, state), 0;
+            hasStartedServer = true;
+
+            // In the background, the server runs in a child process, where fork() returns 0. Otherwise, it
+            // runs in this process.
+            const pid_t child = arguments.daemon ? fork() : 0;
+            const bool isServerProcess = child == 0;
+            if (isServerProcess) {
+                if (arguments.daemon) DetachFromTerminal();
+                RunServer(arguments, state);
+                return 0;
+            }
+
+            // The child process still has the lock.
             state.DropLock();
         }
-        if (std::string address = state.FindRunningServer(); !address.empty()) {
+
+        const std::string address = state.FindRunningServer();
+        if (!address.empty()) {
             if (!arguments.client.empty()) WriteClientFiles(arguments.client, state.Load());
             std::cout << address << std::endl;
             return 0;
@@ -191,12 +233,15 @@ int Main(const Arguments& arguments) {
 
 int main(int count, char** values) {
     // Close inherited files: a server in the background would keep them open.
-    close_range(3, ~0U, 0);
+    constexpr unsigned FirstAfterStandardStreams = 3, Last = ~0U;
+    close_range(FirstAfterStandardStreams, Last, /*flags=*/0);
+
     // Allow as many open files as possible. Each connection needs one, and the default limit is low.
     rlimit files{};
     getrlimit(RLIMIT_NOFILE, &files);
     files.rlim_cur = files.rlim_max;
     setrlimit(RLIMIT_NOFILE, &files);
+
     Arguments arguments = ParseArguments(count, values);
     if (arguments.state.empty()) {
         std::cout << kHelp;

@@ -35,22 +35,33 @@ public:
 
     void Set(size_t bytes) {
         const auto now = Clock::now();
-        const auto cost = [now](const MemoryUse* use) {
-            return double(use->m_bytes) * double((now - use->m_since).count());
-        };
-        // New bytes lower the average age. Thus a slow connection that always holds a few bytes doesn't count
-        // as stalled.
-        if (bytes > m_bytes) m_since = now - Clock::duration(int64_t(cost(this) / double(bytes)));
+        if (bytes > m_bytes) {
+            // New bytes lower the average age. Thus a slow connection that always holds a few bytes doesn't
+            // count as stalled.
+            const Clock::duration averageAge(int64_t(BytesTimesAge(now) / double(bytes)));
+            m_since = now - averageAge;
+        }
+
         m_sum.bytes += bytes - m_bytes;
         m_bytes = bytes;
-        if (m_sum.bytes <= limits::BufferedBytes) return;
-        MemoryUse& most = **std::ranges::max_element(m_sum.connections, {}, cost);
-        m_sum.bytes -= std::exchange(most.m_bytes, 0);
-        most.m_cutOff();
+        if (m_sum.bytes > limits::BufferedBytes) CloseWorstConnection(now);
     }
 
 private:
     using Clock = std::chrono::steady_clock;
+
+    double BytesTimesAge(Clock::time_point now) const {
+        return double(m_bytes) * double((now - m_since).count());
+    }
+
+    /// Of all connections, closes the one that has held the most for the longest.
+    void CloseWorstConnection(Clock::time_point now) {
+        const auto cost = [now](const MemoryUse* use) { return use->BytesTimesAge(now); };
+        MemoryUse& worst = **std::ranges::max_element(m_sum.connections, {}, cost);
+        m_sum.bytes -= worst.m_bytes;
+        worst.m_bytes = 0;
+        worst.m_cutOff();
+    }
 
     Sum& m_sum;
     std::function<void()> m_cutOff;

@@ -12,7 +12,11 @@ inline LocalServer::Handler OnlyOwnPages(
     std::function<void(const nlohmann::ordered_json& body, const Request& request, const Reply& reply)>
         answer) {
     return [answer = std::move(answer)](const Request& request, Reply reply) {
-        if (request.Header("Content-Type") != "application/json") return (void)reply.Status(415).Send("");
+        if (request.Header("Content-Type") != "application/json") {
+            reply.Status(415).Send("");
+            return;
+        }
+
         try {
             answer(ParseJson(request.body), request, reply);
         } catch (const nlohmann::ordered_json::exception&) {

@@ -8,10 +8,14 @@
 
 namespace outside {
 
+/// Marks the answer as complete, and lets the connection send it.
 static void Finish(Answer& answer) {
     answer.ended = true;
     if (answer.wake) answer.wake();
 }
+
+/// Returns whether the handler has responded already. It can't send another body then.
+static bool HasResponse(const Answer& answer) { return answer.ended || answer.streamed; }
 
 Reply::Reply(std::shared_ptr<Answer> answer) : m_answer(std::move(answer)) {}
 
@@ -24,39 +28,48 @@ const Reply& Reply::Header(const std::string& name, const std::string& value) co
     if ((name + value).find_first_of("\r\n") != std::string::npos) {
         throw std::invalid_argument("a header contains a line break");
     }
-    bool repeats = EqualsIgnoringCase(name, "Set-Cookie");
-    std::erase_if(m_answer->headers,
-                  [&](const auto& header) { return !repeats && EqualsIgnoringCase(header.first, name); });
+
+    const bool canRepeat = EqualsIgnoringCase(name, "Set-Cookie");
+    if (!canRepeat) {
+        const auto hasSameName = [&](const auto& header) { return EqualsIgnoringCase(header.first, name); };
+        std::erase_if(m_answer->headers, hasSameName);
+    }
     m_answer->headers.emplace_back(name, value);
     return *this;
 }
 
 void Reply::Send(std::string body, const std::string& type) const {
-    if (m_answer->ended || m_answer->streamed) return;
+    if (HasResponse(*m_answer)) return;
+
     Header("Content-Type", type);
-    auto text = std::make_shared<std::string>(std::move(body));
-    m_answer->wholeBody =
-        Body{text->size(), [text](uint64_t from, size_t count) { return text->substr(from, count); }};
+    const auto text = std::make_shared<std::string>(std::move(body));
+    const auto readPiece = [text](uint64_t from, size_t count) { return text->substr(from, count); };
+    m_answer->wholeBody = Body{text->size(), readPiece};
     Finish(*m_answer);
 }
 
 void Reply::SendFile(const std::filesystem::path& file) const {
-    if (m_answer->ended || m_answer->streamed) return;
+    if (HasResponse(*m_answer)) return;
+
     m_answer->file = file.filename();
-    auto stream = std::make_shared<std::ifstream>(file, std::ios::binary | std::ios::ate);
+    // Open the file at its end, where tellg() returns its size.
+    const auto stream = std::make_shared<std::ifstream>(file, std::ios::binary | std::ios::ate);
     std::error_code ignored;
     if (!*stream || !std::filesystem::is_regular_file(file, ignored)) {
         Status(404).Send("no such file\n");
         return;
     }
+
     Header("Content-Type", "application/octet-stream");
-    m_answer->wholeBody = Body{uint64_t(stream->tellg()), [stream](uint64_t from, size_t count) {
-                                   std::string bytes(count, '\0');
-                                   stream->seekg(std::streamoff(from));
-                                   stream->read(bytes.data(), std::streamsize(count));
-                                   bytes.resize(size_t(stream->gcount()));
-                                   return bytes;
-                               }};
+    const uint64_t size(stream->tellg());
+    const auto readPiece = [stream](uint64_t from, size_t count) {
+        std::string bytes(count, '\0');
+        stream->seekg(std::streamoff(from));
+        stream->read(bytes.data(), std::streamsize(count));
+        bytes.resize(size_t(stream->gcount()));
+        return bytes;
+    };
+    m_answer->wholeBody = Body{size, readPiece};
     Finish(*m_answer);
 }
 

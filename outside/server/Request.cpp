@@ -9,22 +9,29 @@ namespace outside {
 std::string Request::Header(std::string_view name) const { return FindHeader(headers, name); }
 
 std::string Request::Query(std::string_view name) const {
-    size_t mark = target.find('?');
-    if (mark == std::string::npos) return {};
-    for (const std::string& part : Split(target.substr(mark + 1), '&')) {
-        size_t equals = part.find('=');
-        if (DecodePercent(part.substr(0, equals), true) != name) continue;
-        return equals == std::string::npos ? "" : DecodePercent(part.substr(equals + 1), true);
+    const size_t questionMark = target.find('?');
+    if (questionMark == std::string::npos) return {};
+
+    constexpr bool IsQuery = true;
+    for (const std::string& parameter : Split(target.substr(questionMark + 1), '&')) {
+        const size_t equals = parameter.find('=');
+        if (DecodePercent(parameter.substr(0, equals), IsQuery) != name) continue;
+
+        const bool hasValue = equals != std::string::npos;
+        return hasValue ? DecodePercent(parameter.substr(equals + 1), IsQuery) : "";
     }
     return {};
 }
 
 std::string Request::Cookie(std::string_view name) const {
     for (const std::string& part : Split(Header("Cookie"), ';')) {
-        const std::string_view pair =
-            std::string_view(part).substr(std::min(part.find_first_not_of(' '), part.size()));
-        if (pair.size() > name.size() && pair.starts_with(name) && pair[name.size()] == '=')
-            return std::string(pair.substr(name.size() + 1));
+        // The header is like "a=1; b=2", so there is a space before most cookies.
+        std::string_view cookie = part;
+        cookie.remove_prefix(std::min(cookie.find_first_not_of(' '), cookie.size()));
+
+        const bool hasName =
+            cookie.size() > name.size() && cookie.starts_with(name) && cookie[name.size()] == '=';
+        if (hasName) return std::string(cookie.substr(name.size() + 1));
     }
     return {};
 }

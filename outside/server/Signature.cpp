@@ -27,69 +27,106 @@ std::string Hmac(const std::string& text, const std::string& key) {
     return ToHex(code, size);
 }
 
+/// Returns whether a signature that is valid from `start` on, for this many seconds, is valid now. `start` is
+/// like "2030-12-31T23:59:59Z".
 bool IsValidNow(const std::string& start, const std::string& seconds) {
     std::tm parts{};
     const char* end = strptime(start.c_str(), "%Y-%m-%dT%H:%M:%SZ", &parts);
-    if (!end || *end) return false;
-    std::time_t age = std::time(nullptr) - timegm(&parts);
+    const bool isTime = end && *end == '\0';
+    if (!isTime) return false;
+
+    const std::time_t age = std::time(nullptr) - timegm(&parts);
     return age >= -kTolerance && age <= std::atol(seconds.c_str()) + kTolerance;
 }
 
 std::string EncodePercent(const std::string& text) {
     std::string encoded;
     for (unsigned char c : text) {
-        char code[4];
-        std::snprintf(code, sizeof code, "%%%02X", c);
-        bool stays =
+        const bool staysAsItIs =
             c < 0x80 && (std::isalnum(c) || std::string_view("-._~/").find(char(c)) != std::string::npos);
-        encoded += stays ? std::string(1, char(c)) : code;
+        if (staysAsItIs) {
+            encoded += char(c);
+        } else {
+            char code[4];
+            std::snprintf(code, sizeof code, "%%%02X", c);
+            encoded += code;
+        }
     }
     return encoded;
+}
+
+/// Decodes a name or value of a query. Treats "+" as a space, even if it was sent as "%2B", because clients
+/// do the same when they sign.
+std::string DecodeForSigning(const std::string& text) {
+    std::string decoded = DecodePercent(text);
+    std::replace(decoded.begin(), decoded.end(), '+', ' ');
+    return decoded;
+}
+
+/// Returns names and values of a query, each name once. If a name has several values, they are separated by
+/// commas. As in headers, the case of names doesn't matter.
+Headers CollectParameters(const std::string& query) {
+    Headers parameters;
+    for (const std::string& part : Split(query, '&')) {
+        const size_t equals = part.find('=');
+        if (equals == std::string::npos) continue;
+
+        const std::string name = DecodeForSigning(part.substr(0, equals));
+        const std::string value = DecodeForSigning(part.substr(equals + 1));
+        const auto hasSameName = [&](const auto& other) { return EqualsIgnoringCase(other.first, name); };
+        const auto earlier = std::find_if(parameters.begin(), parameters.end(), hasSameName);
+        if (earlier == parameters.end())
+            parameters.emplace_back(name, value);
+        else
+            earlier->second += "," + value;
+    }
+    return parameters;
 }
 
 /// Returns the query as sorted parts "name=value", joined with "&". If a name has several values, they are in
 /// one part, separated by commas.
 std::string SortedQuery(const std::string& query) {
-    Headers values;  // names in a query ignore case here, as in headers
-    for (const std::string& part : Split(query, '&')) {
-        size_t equals = part.find('=');
-        if (equals == std::string::npos) continue;
-        std::string pair[] = {DecodePercent(part.substr(0, equals)), DecodePercent(part.substr(equals + 1))};
-        // Treat "+" as a space, even if it was sent as "%2B", because clients do the same when they sign.
-        for (std::string& text : pair) std::replace(text.begin(), text.end(), '+', ' ');
-        auto same = std::find_if(values.begin(), values.end(),
-                                 [&](const auto& value) { return EqualsIgnoringCase(value.first, pair[0]); });
-        if (same == values.end())
-            values.emplace_back(pair[0], pair[1]);
-        else
-            same->second += "," + pair[1];
-    }
-    std::vector<std::string> lines;
-    for (const auto& [name, value] : values)
-        lines.push_back(EncodePercent(name) + "=" + EncodePercent(value));
-    std::sort(lines.begin(), lines.end());
+    std::vector<std::string> parts;
+    for (const auto& [name, value] : CollectParameters(query))
+        parts.push_back(EncodePercent(name) + "=" + EncodePercent(value));
+    std::sort(parts.begin(), parts.end());
+
     std::string sorted;
-    for (const std::string& line : lines) sorted += (sorted.empty() ? "" : "&") + line;
+    for (const std::string& part : parts) {
+        if (!sorted.empty()) sorted += "&";
+        sorted += part;
+    }
     return sorted;
 }
 
 }  // namespace
 
 bool IsValidSignature(const std::string& signature, const std::string& text, const ServerOptions& options) {
-    std::vector<std::string> parts = Split(signature, '/');
-    if (parts.size() != 6 || parts[0] != "qor-auth-v1" || parts[1] != options.accessKey || parts[4] != "host")
-        return false;
-    std::string head = parts[0] + "/" + parts[1] + "/" + parts[2] + "/" + parts[3];
-    std::string code = Hmac(text, Hmac(head, options.secretKey));
-    return code.size() == parts[5].size() && CRYPTO_memcmp(code.data(), parts[5].data(), code.size()) == 0 &&
-           IsValidNow(parts[2], parts[3]);
+    // The parts of "qor-auth-v1/KEY/TIME/SECONDS/host/CODE".
+    const std::vector<std::string> parts = Split(signature, '/');
+    if (parts.size() != 6) return false;
+    const std::string &version = parts[0], &key = parts[1], &time = parts[2], &seconds = parts[3];
+    const std::string &signedHeader = parts[4], &code = parts[5];
+
+    const bool isForThisServer =
+        version == "qor-auth-v1" && key == options.accessKey && signedHeader == "host";
+    if (!isForThisServer) return false;
+
+    const std::string head = version + "/" + key + "/" + time + "/" + seconds;
+    const std::string expectedCode = Hmac(text, Hmac(head, options.secretKey));
+    const bool isCodeRight = expectedCode.size() == code.size() &&
+                             CRYPTO_memcmp(expectedCode.data(), code.data(), code.size()) == 0;
+    return isCodeRight && IsValidNow(time, seconds);
 }
 
 std::string TextToSign(const Request& request) {
-    size_t mark = request.target.find('?');
-    std::string query = mark == std::string::npos ? "" : request.target.substr(mark + 1);
+    const size_t questionMark = request.target.find('?');
+    const bool hasQuery = questionMark != std::string::npos;
+    const std::string query = hasQuery ? request.target.substr(questionMark + 1) : "";
+
     std::string host = request.Header("Host");
     std::transform(host.begin(), host.end(), host.begin(), [](unsigned char c) { return std::tolower(c); });
+
     return request.method + "\n" + EncodePercent(request.path) + "\n" + SortedQuery(query) +
            "\nhost:" + EncodePercent(host);
 }
@@ -102,9 +139,12 @@ std::string Sign(const std::string& text, const ServerOptions& options) {
 
 LocalServer::Handler OnlySigned(const LocalServer& server, LocalServer::Handler handler) {
     return [&server, handler](const Request& request, Reply reply) {
-        if (IsValidSignature(request.Header("X-Qor-Signature"), TextToSign(request), server.Options()))
-            return handler(request, reply);
-        reply.Status(403).Send("the signature is missing or wrong\n");
+        const std::string signature = request.Header("X-Qor-Signature");
+        if (IsValidSignature(signature, TextToSign(request), server.Options())) {
+            handler(request, reply);
+        } else {
+            reply.Status(403).Send("the signature is missing or wrong\n");
+        }
     };
 }
 

@@ -8,13 +8,22 @@ void Site::Remember(const Request& request) {
 }
 
 Fault Site::TakeFault(const std::string& path) {
-    auto* entry = path.starts_with("/control/") ? nullptr : faults.Find(path);
+    if (path.starts_with("/control/")) return {};
+    auto* entry = faults.Find(path);
     if (!entry) return {};
+
     log("simulates an error for " + entry->first);
-    Fault& next = entry->second.front();
-    Fault fault = next;
-    if (next.times > 0 && --next.times == 0) entry->second.pop_front();
-    if (entry->second.empty()) faults.Erase(std::string(entry->first));
+    std::deque<Fault>& pending = entry->second;
+    const Fault fault = pending.front();
+
+    // A fault with `times` 0 stays for all requests.
+    const bool isCounted = fault.times > 0;
+    if (isCounted) --pending.front().times;
+    const bool isUsedUp = isCounted && pending.front().times == 0;
+    if (isUsedUp) pending.pop_front();
+
+    // Erase() gets a copy of the path, because the original is destroyed with the entry.
+    if (pending.empty()) faults.Erase(std::string(entry->first));
     return fault;
 }
 

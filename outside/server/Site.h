@@ -24,13 +24,15 @@ public:
     /// Returns the entry with exactly this path, else the one with the longest matching prefix, else null.
     Entry* Find(const std::string& path) {
         if (auto exact = m_entries.find(path); exact != m_entries.end()) return &*exact;
-        Entry* best = nullptr;
+
+        Entry* longest = nullptr;
         for (Entry& entry : m_entries) {
-            std::string_view key = entry.first;
-            if (!key.ends_with('*') || !path.starts_with(key.substr(0, key.size() - 1))) continue;
-            if (!best || key.size() > best->first.size()) best = &entry;
+            const std::string_view key = entry.first;
+            const bool isMatch = key.ends_with('*') && path.starts_with(key.substr(0, key.size() - 1));
+            if (!isMatch) continue;
+            if (!longest || key.size() > longest->first.size()) longest = &entry;
         }
-        return best;
+        return longest;
     }
 
 private:

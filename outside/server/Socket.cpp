@@ -15,6 +15,9 @@ namespace outside {
 
 namespace websocket = beast::websocket;
 
+/// Maximum length in bytes of the reason in a close message. WebSocket allows no more.
+static constexpr size_t MaxReasonSize = 123;
+
 Socket::Socket(std::weak_ptr<SocketSession> session) : m_session(std::move(session)) {}
 
 void Socket::OnMessage(std::function<void(const std::string& message, bool binary)> handler) const {
@@ -26,11 +29,13 @@ void Socket::OnClose(std::function<void(int code, const std::string& reason)> ha
 }
 
 void Socket::SendText(std::string text, bool last) const {
-    if (auto session = m_session.lock()) session->Queue({std::move(text), false, last});
+    if (auto session = m_session.lock())
+        session->Queue({.bytes = std::move(text), .binary = false, .last = last});
 }
 
 void Socket::SendBinary(std::string bytes, bool last) const {
-    if (auto session = m_session.lock()) session->Queue({std::move(bytes), true, last});
+    if (auto session = m_session.lock())
+        session->Queue({.bytes = std::move(bytes), .binary = true, .last = last});
 }
 
 size_t Socket::QueuedMessages() const {
@@ -39,8 +44,8 @@ size_t Socket::QueuedMessages() const {
 }
 
 void Socket::Close(int code, const std::string& reason) const {
-    if (reason.size() > 123) throw std::invalid_argument("the reason for closing is too long");
-    if (auto session = m_session.lock()) session->Queue({reason, false, true, code});
+    if (reason.size() > MaxReasonSize) throw std::invalid_argument("the reason for closing is too long");
+    if (auto session = m_session.lock()) session->Queue({.bytes = reason, .closeCode = code});
 }
 
 void Socket::Abort() const {
@@ -61,36 +66,51 @@ net::awaitable<void> SocketSession::Run(Opening opening, Request request,
                                         LocalServer::SocketHandler handler) {
     co_await m_stream.async_accept(opening, net::use_awaitable);
     Call<const Request&, Socket>(handler, request, Socket(weak_from_this()));
-    beast::error_code error;
-    net::steady_timer rest(m_stream.get_executor());
-    for (;;) {
-        std::tie(error, std::ignore) =
-            co_await m_stream.async_read_some(m_received, 0, net::as_tuple(net::use_awaitable));
-        if (error) break;
-        m_memoryUse.Set(m_received.size() + m_waiting);
-        if (!m_stream.is_message_done()) continue;
-        const std::string message = beast::buffers_to_string(m_received.data());
-        m_received = {};
-        m_memoryUse.Set(m_waiting);
-        const uint64_t before = m_site.backlogBytes;
-        Call(m_onMessage, message, m_stream.got_binary());
-        const uint64_t given = m_site.backlogBytes - before;
-        if (given == 0) continue;
-        // The message has added data to WebSockets that are still busy with earlier data. Read the next
-        // message only after the time that sending the added data should take.
-        rest.expires_after(std::chrono::microseconds(given * ++m_site.pausedSockets / limits::SendRate));
-        co_await rest.async_wait(net::as_tuple(net::use_awaitable));
-        --m_site.pausedSockets;
-    }
+    const beast::error_code error = co_await ReadMessages();
+
     // If the client's close message has a code, report that code. Don't rely on `error` alone: if this side
     // has closed first, `error` isn't `closed`, even if the client has answered with a close message.
-    int defaultCode = error == websocket::error::closed ? 1005 : 1006;
-    int code = m_stream.reason().code ? m_stream.reason().code : defaultCode;
-    std::string reason = m_stream.reason().reason.c_str();
+    const bool hasClientClosedFirst = error == websocket::error::closed;
+    const int defaultCode =
+        hasClientClosedFirst ? websocket::close_code::no_status : websocket::close_code::abnormal;
+    const int code = m_stream.reason().code ? m_stream.reason().code : defaultCode;
+    const std::string reason = m_stream.reason().reason.c_str();
+
     m_stream.next_layer().Close();
     m_onMessage = nullptr;
     Call(std::exchange(m_onClose, nullptr), code, reason);
 }
+
+net::awaitable<beast::error_code> SocketSession::ReadMessages() {
+    constexpr size_t DefaultLimit = 0;
+    net::steady_timer pause(m_stream.get_executor());
+    for (;;) {
+        const auto [error, size] =
+            co_await m_stream.async_read_some(m_received, DefaultLimit, net::as_tuple(net::use_awaitable));
+        if (error) co_return error;
+        UpdateMemoryUse();
+        if (!m_stream.is_message_done()) continue;
+
+        const std::string message = beast::buffers_to_string(m_received.data());
+        m_received = {};
+        UpdateMemoryUse();
+
+        const uint64_t backlogBefore = m_site.backlogBytes;
+        Call(m_onMessage, message, m_stream.got_binary());
+        const uint64_t addedBytes = m_site.backlogBytes - backlogBefore;
+        if (addedBytes == 0) continue;
+
+        // The message has added data to WebSockets that are still busy with earlier data. Read the next
+        // message only after the time that sending the added data should take. All WebSockets that are paused
+        // share the speed at which the server can send.
+        ++m_site.pausedSockets;
+        pause.expires_after(std::chrono::microseconds(addedBytes * m_site.pausedSockets / limits::SendRate));
+        co_await pause.async_wait(net::as_tuple(net::use_awaitable));
+        --m_site.pausedSockets;
+    }
+}
+
+void SocketSession::UpdateMemoryUse() { m_memoryUse.Set(m_received.size() + m_waiting); }
 
 template <class... Args>
 void SocketSession::Call(std::function<void(Args...)> callback, const std::type_identity_t<Args>&... args) {
@@ -98,7 +118,8 @@ void SocketSession::Call(std::function<void(Args...)> callback, const std::type_
         if (callback) callback(args...);
     } catch (const std::exception& error) {
         m_site.log("socket: a handler has failed");
-        Queue({std::string(error.what()).substr(0, 123), false, true, websocket::close_code::internal_error});
+        Queue({.bytes = std::string(error.what()).substr(0, MaxReasonSize),
+               .closeCode = websocket::close_code::internal_error});
     }
 }
 
@@ -107,28 +128,31 @@ void SocketSession::Queue(Outgoing outgoing) {
     // Add to `backlogBytes` only what is queued behind other messages: an idle connection can send at once.
     if (m_sending) m_site.backlogBytes += limits::MessageOverhead + outgoing.bytes.size();
     m_queue.push_back(std::move(outgoing));
-    m_memoryUse.Set(m_received.size() + m_waiting);
+    UpdateMemoryUse();
+
+    // If SendQueued() is running, it sends this message, too.
     if (m_sending) return;
     m_sending = true;
     net::co_spawn(m_stream.get_executor(), SendQueued(shared_from_this()), net::detached);
 }
 
 net::awaitable<void> SocketSession::SendQueued(std::shared_ptr<SocketSession> self) {
-    // Errors are ignored here: the loop in Run() gets them, too, and ends.
-    auto answer = net::as_tuple(net::use_awaitable);
+    // Errors are ignored here: ReadMessages() gets them, too, and ends.
+    const auto withoutThrowing = net::as_tuple(net::use_awaitable);
     while (!self->m_queue.empty()) {
         Outgoing next = std::move(self->m_queue.front());
         self->m_queue.pop_front();
         if (next.closeCode) {
             websocket::close_reason reason(websocket::close_code(next.closeCode), next.bytes);
-            co_await self->m_stream.async_close(reason, answer);
+            co_await self->m_stream.async_close(reason, withoutThrowing);
         } else {
             self->m_stream.binary(next.binary);
-            co_await self->m_stream.async_write_some(next.last, net::buffer(next.bytes), answer);
+            co_await self->m_stream.async_write_some(next.last, net::buffer(next.bytes), withoutThrowing);
         }
+
         // If the connection was cut off meanwhile, `m_waiting` is 0 already.
         self->m_waiting -= std::min(self->m_waiting, sizeof next + next.bytes.size());
-        self->m_memoryUse.Set(self->m_received.size() + self->m_waiting);
+        self->UpdateMemoryUse();
     }
     self->m_sending = false;
 }

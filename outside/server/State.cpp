@@ -33,17 +33,22 @@ void State::DropLock() {
 }
 
 bool State::HasClients() const {
-    int file = open((m_folder / "clients.lock").c_str(), O_RDWR | O_CLOEXEC);
-    bool free = file < 0 || flock(file, LOCK_EX | LOCK_NB) == 0;
-    if (file >= 0) close(file);
-    return !free;
+    const int file = open((m_folder / "clients.lock").c_str(), O_RDWR | O_CLOEXEC);
+    if (file < 0) return false;
+
+    // An exclusive lock is possible only if no client holds a shared one. Closing the file releases it.
+    const bool isUnused = flock(file, LOCK_EX | LOCK_NB) == 0;
+    close(file);
+    return !isUnused;
 }
 
 ServerOptions State::Load() const {
-    ServerOptions options;
-    options.authorityFile = m_folder / "server-authority.pem";
+    ServerOptions firstRunOptions;
+    firstRunOptions.authorityFile = m_folder / "server-authority.pem";
     try {
-        ServerOptions stored = options;
+        // Values that are read with value() may be missing in the file. They stay empty then, as on the first
+        // run.
+        ServerOptions stored = firstRunOptions;
         nlohmann::json json = nlohmann::json::parse(ReadFile(m_folder / "server.json"));
         json.at("port").get_to(stored.port);
         json.at("securePort").get_to(stored.securePort);
@@ -64,7 +69,7 @@ ServerOptions State::Load() const {
         json.at("authority").get_to(stored.authority);
         return stored;
     } catch (const nlohmann::json::exception&) {
-        return options;
+        return firstRunOptions;
     }
 }
 
@@ -95,16 +100,18 @@ void State::Save(const ServerOptions& options) const {
 }
 
 std::string State::FindRunningServer() const {
-    ServerOptions options = Load();
+    const ServerOptions options = Load();
     if (options.port == 0) return "";
+
     boost::asio::ip::tcp::iostream stream;
     stream.expires_after(std::chrono::seconds(2));
     stream.connect("127.0.0.1", std::to_string(options.port));
     stream << "GET /control/health HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n\r\n" << std::flush;
-    std::string answer(std::istreambuf_iterator<char>(stream), {});
+    const std::string response(std::istreambuf_iterator<char>(stream), {});
+
     // Check the key: another build's server may have this port now.
-    bool ours = answer.find("\"" + options.accessKey + "\"") != std::string::npos;
-    return ours ? "http://127.0.0.1:" + std::to_string(options.port) : "";
+    const bool isOurServer = response.find("\"" + options.accessKey + "\"") != std::string::npos;
+    return isOurServer ? "http://127.0.0.1:" + std::to_string(options.port) : "";
 }
 
 }  // namespace outside

@@ -35,8 +35,10 @@ public:
 
     /// Closes the connection. The client still receives everything that was sent before.
     void Close() {
+        const bool isMovedAway = !m_plain && !m_secure;
+        if (isMovedAway) return;  // a SocketSession has taken over the connection
+
         beast::error_code ignored;
-        if (!m_plain && !m_secure) return;  // a SocketSession has taken over the connection
         TcpSocket().shutdown(tcp::socket::shutdown_send, ignored);
         TcpSocket().close(ignored);
     }
@@ -50,28 +52,35 @@ public:
     bool PeerHasGone() {
         tcp_info info{};
         socklen_t size = sizeof info;
-        int failed = getsockopt(TcpSocket().native_handle(), IPPROTO_TCP, TCP_INFO, &info, &size);
-        return failed || info.tcpi_state != TCP_ESTABLISHED;
+        const bool hasFailed =
+            getsockopt(TcpSocket().native_handle(), IPPROTO_TCP, TCP_INFO, &info, &size) != 0;
+        return hasFailed || info.tcpi_state != TCP_ESTABLISHED;
     }
 
     template <class Buffers, class Handler>
     void async_read_some(const Buffers& buffers, Handler&& handler) {
-        if (m_secure) return (void)m_secure->async_read_some(buffers, std::forward<Handler>(handler));
-        m_plain->async_read_some(buffers, std::forward<Handler>(handler));
+        if (m_secure)
+            m_secure->async_read_some(buffers, std::forward<Handler>(handler));
+        else
+            m_plain->async_read_some(buffers, std::forward<Handler>(handler));
     }
 
     template <class Buffers, class Handler>
     void async_write_some(const Buffers& buffers, Handler&& handler) {
-        if (m_secure) return (void)m_secure->async_write_some(buffers, std::forward<Handler>(handler));
-        m_plain->async_write_some(buffers, std::forward<Handler>(handler));
+        if (m_secure)
+            m_secure->async_write_some(buffers, std::forward<Handler>(handler));
+        else
+            m_plain->async_write_some(buffers, std::forward<Handler>(handler));
     }
 
     /// Beast calls this function and the next one to end a WebSocket.
     template <class Handler>
     friend void async_teardown(beast::role_type role, TcpStream& stream, Handler&& handler) {
         using beast::websocket::async_teardown;
-        if (stream.m_secure) return async_teardown(role, *stream.m_secure, std::forward<Handler>(handler));
-        async_teardown(role, *stream.m_plain, std::forward<Handler>(handler));
+        if (stream.m_secure)
+            async_teardown(role, *stream.m_secure, std::forward<Handler>(handler));
+        else
+            async_teardown(role, *stream.m_plain, std::forward<Handler>(handler));
     }
     friend void beast_close_socket(TcpStream& stream) { stream.Close(); }
 

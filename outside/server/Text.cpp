@@ -5,11 +5,13 @@
 
 #include <algorithm>
 #include <charconv>
+#include <optional>
 
 namespace outside {
 
 namespace {
 
+/// Returns whether a byte of UTF-8 is the first one of a character. The others have the form 10xxxxxx.
 bool StartsCharacter(char byte) { return (byte & 0xC0) != 0x80; }
 
 /// Returns the code point at `text[at]` and moves `at` behind it. The code point is negative if the UTF-8 is
@@ -20,7 +22,11 @@ UChar32 NextCodePoint(std::string_view text, size_t& at) {
     return letter;
 }
 
-bool BreaksLine(UChar32 letter) { return u_isISOControl(letter) || letter == 0x2028 || letter == 0x2029; }
+/// Returns whether a character is a line break or control character.
+bool IsBreakOrControl(UChar32 letter) {
+    constexpr UChar32 LineSeparator = 0x2028, ParagraphSeparator = 0x2029;
+    return u_isISOControl(letter) || letter == LineSeparator || letter == ParagraphSeparator;
+}
 
 /// Returns whether a character is invisible: white space, control characters, direction marks, joiners and
 /// fillers.
@@ -28,6 +34,19 @@ bool IsInvisible(UChar32 letter) {
     constexpr UChar32 EmptyBraille = 0x2800;
     return u_isUWhiteSpace(letter) || u_iscntrl(letter) || letter == EmptyBraille ||
            u_hasBinaryProperty(letter, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+}
+
+/// Returns the character for a percent escape at the beginning of `text`, such as "A" for "%41". Returns
+/// std::nullopt if there is none.
+std::optional<char> ReadPercentEscape(std::string_view text) {
+    if (text.size() < 3 || text[0] != '%') return std::nullopt;
+
+    const char* digits = text.data() + 1;
+    const char* end = digits + 2;
+    unsigned char byte = 0;
+    const bool areBothDigits = std::from_chars(digits, end, byte, 16).ptr == end;
+    if (!areBothDigits) return std::nullopt;
+    return char(byte);
 }
 
 }  // namespace
@@ -58,14 +77,14 @@ std::vector<std::string> Split(std::string_view text, char separator) {
 std::string DecodePercent(std::string_view text, bool query) {
     std::string decoded;
     for (size_t i = 0; i < text.size(); ++i) {
-        unsigned char byte = 0;
-        const char* digits = text.data() + i + 1;
-        if (text[i] == '%' && i + 2 < text.size() &&
-            std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
-            decoded += char(byte);
-            i += 2;
+        const std::optional<char> escaped = ReadPercentEscape(text.substr(i));
+        if (escaped) {
+            decoded += *escaped;
+            i += 2;  // skip the digits
+        } else if (query && text[i] == '+') {
+            decoded += ' ';
         } else {
-            decoded += query && text[i] == '+' ? ' ' : text[i];
+            decoded += text[i];
         }
     }
     return decoded;
@@ -76,25 +95,38 @@ size_t CountCharacters(std::string_view text) {
 }
 
 std::string FirstCharacters(std::string_view text, size_t most) {
-    const auto isTooMuch = [&](char byte) { return StartsCharacter(byte) && most-- == 0; };
-    return {text.begin(), std::find_if(text.begin(), text.end(), isTooMuch)};
+    size_t characters = 0;
+    size_t end = 0;
+    for (; end < text.size(); ++end) {
+        if (!StartsCharacter(text[end])) continue;
+        if (characters == most) break;
+        ++characters;
+    }
+    return std::string(text.substr(0, end));
 }
 
 std::string ToSingleLine(std::string_view text) {
     std::string line;
-    for (size_t begin = 0, end = 0; end < text.size(); begin = end) {
-        const UChar32 letter = NextCodePoint(text, end);
-        if (BreaksLine(letter))
+    size_t next = 0;
+    while (next < text.size()) {
+        const size_t begin = next;
+        const UChar32 letter = NextCodePoint(text, next);
+        const bool changesDirection = u_hasBinaryProperty(letter, UCHAR_BIDI_CONTROL);
+        if (IsBreakOrControl(letter))
             line += ' ';
-        else if (!u_hasBinaryProperty(letter, UCHAR_BIDI_CONTROL))
-            line += text.substr(begin, end - begin);
+        else if (!changesDirection)
+            line += text.substr(begin, next - begin);
     }
     return line;
 }
 
 std::u32string ToLowerCase(const std::string& text) {
     std::u32string letters;
-    for (size_t i = 0; i < text.size();) letters += static_cast<char32_t>(u_tolower(NextCodePoint(text, i)));
+    size_t next = 0;
+    while (next < text.size()) {
+        const UChar32 letter = NextCodePoint(text, next);
+        letters += static_cast<char32_t>(u_tolower(letter));
+    }
     return letters;
 }
 

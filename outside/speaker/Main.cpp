@@ -32,26 +32,36 @@ WAV file FOLDER/KEY.wav.
 /// long.
 constexpr unsigned Timeout = 20;
 
+/// A spoken text. `sounds`: a line "SECONDS SOUND" for each sound (see Help).
 struct Speech {
     std::ostringstream sounds;
     Samples samples;
 };
 
+/// Adds a part of the speech to the Speech to which `user_data` points. espeak-ng calls this function several
+/// times for each text.
 int CollectSpeech(short* samples, int count, espeak_EVENT* events) {
     auto& speech = *static_cast<Speech*>(events->user_data);
+    // The last call has no samples.
     if (samples) speech.samples.insert(speech.samples.end(), samples, samples + count);
-    for (; events->type != espeakEVENT_LIST_TERMINATED; ++events) {
-        if (events->type != espeakEVENT_PHONEME) continue;
-        const std::string name(events->id.string, strnlen(events->id.string, sizeof events->id.string));
-        if (!name.empty()) speech.sounds << events->audio_position / 1000.0 << ' ' << name << '\n';
+
+    for (const espeak_EVENT* event = events; event->type != espeakEVENT_LIST_TERMINATED; ++event) {
+        if (event->type != espeakEVENT_PHONEME) continue;
+        // Long names fill the whole array, without a zero at the end.
+        const std::string name(event->id.string, strnlen(event->id.string, sizeof event->id.string));
+        const double seconds = event->audio_position / 1000.0;
+        if (!name.empty()) speech.sounds << seconds << ' ' << name << '\n';
     }
-    return 0;
+
+    constexpr int Continue = 0;
+    return Continue;
 }
 
 class Speaker {
 public:
     explicit Speaker(bool woman)
-        : m_rate(espeak_Initialize(AUDIO_OUTPUT_SYNCHRONOUS, 0, nullptr, espeakINITIALIZE_PHONEME_EVENTS)) {
+        : m_rate(espeak_Initialize(AUDIO_OUTPUT_SYNCHRONOUS, /*buflength=*/0, /*path=*/nullptr,
+                                   espeakINITIALIZE_PHONEME_EVENTS)) {
         // Use the pinyin voice. For Chinese texts, the voice "cmn" only says names of letters.
         if (m_rate <= 0 || espeak_SetVoiceByName(woman ? "cmn-latn-pinyin+f3" : "cmn-latn-pinyin") != EE_OK)
             throw std::runtime_error("espeak-ng has no Chinese voice");
@@ -59,20 +69,23 @@ public:
     }
     ~Speaker() { espeak_Terminate(); }
 
-    void Set(espeak_PARAMETER what, int value) { espeak_SetParameter(what, value, 0); }
+    void Set(espeak_PARAMETER what, int value) { espeak_SetParameter(what, value, /*relative=*/0); }
 
     Speech Synthesise(const std::string& text) {
         Speech speech;
-        espeak_Synth(text.c_str(), text.size() + 1, 0, POS_CHARACTER, 0, espeakCHARS_UTF8, nullptr, &speech);
+        espeak_Synth(text.c_str(), text.size() + 1, /*position=*/0, POS_CHARACTER, /*end_position=*/0,
+                     espeakCHARS_UTF8, /*unique_identifier=*/nullptr, /*user_data=*/&speech);
         espeak_Synchronize();
         speech.samples = Resample(speech.samples, m_rate, Rate);
         return speech;
     }
 
 private:
+    /// Samples per second of the sound that espeak-ng returns.
     int m_rate;
 };
 
+/// Speaks the text from the standard input. `arguments`: VOICE, SPEED, PITCH and VOLUME (see Help).
 void SynthesiseInput(char** arguments) {
     Speaker speaker(arguments[0] == std::string("woman"));
     speaker.Set(espeakRATE, std::atoi(arguments[1]));
@@ -82,10 +95,12 @@ void SynthesiseInput(char** arguments) {
     std::cout << speech.sounds.str() << '\n' << ToBytes(speech.samples) << std::flush;
 }
 
+/// Writes a WAV file for each line "KEY TEXT" in `file`.
 void SynthesisePrompts(const std::string& file, const std::filesystem::path& folder) {
-    Speaker speaker(true);
+    Speaker speaker(/*woman=*/true);
     std::ifstream prompts(file);
-    for (std::string key, text; prompts >> key && std::getline(prompts, text);) {
+    std::string key, text;
+    while (prompts >> key && std::getline(prompts, text)) {
         const std::filesystem::path sound = folder / (key + ".wav");
         std::filesystem::create_directories(sound.parent_path());
         std::ofstream(sound, std::ios::binary) << ToWav(speaker.Synthesise(text).samples);
@@ -95,14 +110,17 @@ void SynthesisePrompts(const std::string& file, const std::filesystem::path& fol
 }  // namespace
 
 int main(int count, char** arguments) {
-    const bool prompts = count == 4 && arguments[1] == std::string("--prompts");
-    if (!prompts && count != 5) {
+    const bool writesPrompts = count == 4 && arguments[1] == std::string("--prompts");
+    if (!writesPrompts && count != 5) {
         std::cerr << Help;
         return 2;
     }
     alarm(Timeout);
     try {
-        prompts ? SynthesisePrompts(arguments[2], arguments[3]) : SynthesiseInput(arguments + 1);
+        if (writesPrompts)
+            SynthesisePrompts(arguments[2], arguments[3]);
+        else
+            SynthesiseInput(arguments + 1);
     } catch (const std::exception& error) {
         std::cerr << "ostrel-speaker: " << error.what() << std::endl;
         return 1;

@@ -99,10 +99,13 @@ public:
     void OnSound(std::span<float>, int) override { Hear("sound"); }
 
 private:
-    void Hear(const char* what) {
-        if (this->BaseMono->OtherData == what) throw std::runtime_error("spilt");
-        if (m_heard.insert(what).second) engine::LogInfo("tea {0}", what);
+    void Hear(const char* callback) {
+        if (this->BaseMono->OtherData == callback) throw std::runtime_error("spilt");
+        const bool isFirstCall = m_heard.insert(callback).second;
+        if (isFirstCall) engine::LogInfo("tea {0}", callback);
     }
+
+    /// The callbacks that have been called.
     std::set<std::string> m_heard;
 };
 

@@ -62,14 +62,24 @@ std::string WakeWordKey() { return UserPreferenceKey("nollo_hears_her_name"); }
 /// Returns true for English and false for Chinese. Returns std::nullopt if the text has no letters, such as
 /// "1 + 1": the conversation then continues in its current language.
 std::optional<bool> IsEnglish(std::string_view text) {
-    if (std::ranges::any_of(text, [](char c) { return c >= '\xE4' && c <= '\xE9'; })) return false;
-    if (std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; })) return true;
+    // In UTF-8, each Chinese character begins with one of these bytes.
+    const auto beginsChinese = [](char byte) { return byte >= '\xE4' && byte <= '\xE9'; };
+    if (std::ranges::any_of(text, beginsChinese)) return false;
+    const auto isLatin = [](unsigned char byte) { return std::isalpha(byte) != 0; };
+    if (std::ranges::any_of(text, isLatin)) return true;
     return std::nullopt;
 }
 
 /// Returns whether the user is in a theatre. The assistant's key and wake word don't work there, because the
 /// assistant is a guide to the square.
-bool IsSeated() { return static_cast<bool>(engine::Scenes::Get().FindFirst<SeatsPool>()); }
+bool IsInTheatre() { return static_cast<bool>(engine::Scenes::Get().FindFirst<SeatsPool>()); }
+
+/// Returns whether the assistant's key opens the panel at the moment. It doesn't while the user types, in a
+/// theatre, and while a window is shown, which would cover the panel.
+bool CanOpenByKey() {
+    return !engine::ui::EventSystem::IsTyping() && !UIManager::Instance()->HasShowingWindow<UI::BaseUI>() &&
+           !IsInTheatre();
+}
 
 bool IsInCall() { return RtcClient::IsInstanceValid() && RtcClient::Instance()->IsInCall(); }
 
@@ -79,73 +89,97 @@ void Assistant::OnCreated() {
     m_speaker = Owner().AddComponent<Speaker>();
     m_speechInput = Owner().AddComponent<SpeechInput>();
     m_speaker->OnFailed += {this, [this] { AddBuiltInLine("nollo_voiceless"); }};
-    m_speechInput->OnHeard += {this, [this](const std::string& text) {
-                                   if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), text);
-                               }};
-    m_speechInput->OnFailed += {this, [this] {
-                                    UpdateTalkButton();
-                                    AddBuiltInLine("nollo_silent");
-                                }};
-    m_speechInput->OnDone += {this, [this](const std::string& text) {
-                                  UpdateTalkButton();
-                                  if (text.empty()) return AddBuiltInLine("nollo_not_heard");
-                                  if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), "");
-                                  Ask(text);
-                              }};
+    ConnectSpeechInput();
+    SubscribeToMessages();
+}
+
+void Assistant::ConnectSpeechInput() {
+    const auto onHeard = [this](const std::string& text) {
+        if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), text);
+    };
+    const auto onFailed = [this] {
+        UpdateTalkButton();
+        AddBuiltInLine("nollo_silent");
+    };
+    m_speechInput->OnHeard += {this, onHeard};
+    m_speechInput->OnFailed += {this, onFailed};
+    m_speechInput->OnDone += {this, &Assistant::OnQuestionHeard};
+}
+
+void Assistant::OnQuestionHeard(const std::string& text) {
+    UpdateTalkButton();
+    if (text.empty()) {
+        AddBuiltInLine("nollo_not_heard");
+        return;
+    }
+    if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), "");
+    Ask(text);
+}
+
+void Assistant::SubscribeToMessages() {
+    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
     // For StartNolloVoiceCheck, show only a tip instead of opening the panel. The guide for new users posts
     // this topic when it has introduced the assistant, but also when the user closes it early.
-    bus.Subscribe(GuideMessages::StartNolloVoiceCheck, {this, [] { UI::Utils::ShowTips("nollo_is_here"); }},
-                  true);
-    bus.Subscribe(GuideMessages::OpenVoiceCheckWindow, {this, &Assistant::Open}, true);
-    bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
-                  {this,
-                   [this](bool stands) {
-                       m_isInSpace = stands;
-                       if (stands) ListenForWakeWord(IsWakeWordEnabled());
-                   }},
-                  true);
-    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent,
-                  {this,
-                   [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
-                       if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed)
-                           m_isInSpace = false;
-                   }},
-                  true);
+    const auto showTip = [] { UI::Utils::ShowTips("nollo_is_here"); };
+    bus.Subscribe(GuideMessages::StartNolloVoiceCheck, {this, showTip}, Immediately);
+    bus.Subscribe(GuideMessages::OpenVoiceCheckWindow, {this, &Assistant::Open}, Immediately);
+
+    const auto onLoadingEnd = [this](bool isInSpace) {
+        m_isInSpace = isInSpace;
+        if (isInSpace) ListenForWakeWord(IsWakeWordEnabled());
+    };
+    bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd, {this, onLoadingEnd}, Immediately);
+
+    // When the user enters a space, a loading screen covers it until OnLoadingPanelEnd.
+    const auto onCoreEvent = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
+        if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) m_isInSpace = false;
+    };
+    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent}, Immediately);
 }
 
 void Assistant::OnFrame() {
     if (!m_isInSpace) return;
     if (m_open && m_panel) ConnectCharacter();
-    if (m_scrolls > 0 && m_panel) {
-        --m_scrolls;
-        m_panel->Find("Card/Talk")->GetComponent<engine::ui::ScrollView>()->SetVerticalPosition(0);
-    }
+    UpdateScrolling();
     AnnounceCharacter();
+
     // Stop speaking during a call, because the other player would hear the assistant. Also stop while the
     // application is paused, because the user can't hear her. Her answers can still be read.
     if (m_speaker->IsBusy() && (IsInCall() || engine::Application::Get().Paused())) m_speaker->Stop();
-    if (!App::IsPC()) return;
+
+    if (App::IsPC()) UpdateTalkKey();
+}
+
+void Assistant::UpdateScrolling() {
+    if (m_scrolls == 0 || !m_panel) return;
+    --m_scrolls;
+    m_panel->Find("Card/Talk")->GetComponent<engine::ui::ScrollView>()->SetVerticalPosition(0);
+}
+
+void Assistant::UpdateTalkKey() {
+    constexpr auto TalkKey = engine::ui::KeyCode('u');
     const engine::Input& keys = engine::Input::Get();
-    // Ignore the assistant's key while a window is shown, because the window would cover the panel.
-    if (keys.KeyWentDown(engine::ui::KeyCode('u')) && !engine::ui::EventSystem::IsTyping() &&
-        !UIManager::Instance()->HasShowingWindow<UI::BaseUI>() && !IsSeated()) {
+    if (keys.KeyWentDown(TalkKey) && CanOpenByKey()) {
         Open();
-        OnTalkButton(true);
+        OnTalkPressed();
     }
-    if (keys.KeyWentUp(engine::ui::KeyCode('u')) && m_speechInput->IsListening()) OnTalkButton(false);
+    if (keys.KeyWentUp(TalkKey) && m_speechInput->IsListening()) OnTalkReleased();
 }
 
 /// Searches for the assistant's character once a second, because its object is replaced when it changes
 /// clothes. Posts the object for scripts of the space, and opens the panel when the user taps it.
 void Assistant::AnnounceCharacter() {
     constexpr double Interval = 1;
-    if (engine::Now() - m_looked < Interval) return;
-    m_looked = engine::Now();
+    if (engine::Now() - m_searchedAt < Interval) return;
+    m_searchedAt = engine::Now();
+
     const auto character = AssistantCharacter::Find();
     if (!character) return;
     engine::MessageBus::Get().Post(AssistantMessages::AssistantIsHere, &character->Owner());
-    if (character == m_announced) return;
+
+    const bool isNew = character != m_announced;
+    if (!isNew) return;
     m_announced = character;
     character->OnTapped += {this, &Assistant::Open};
 }
@@ -160,62 +194,78 @@ void Assistant::EnableWakeWord(bool hears) {
 }
 
 void Assistant::ListenForWakeWord(bool hears) {
-    if (std::exchange(m_hears, hears) == hears) return;
+    if (hears == m_hearsWakeWord) return;
+    m_hearsWakeWord = hears;
+
     const auto wakeup = ServiceManager::Get<Wakeup::Protocol::IWakeupService>();
     AudioRecordManager& microphone = *AudioRecordManager::Instance();
-    if (!hears) {
+    if (hears) {
+        if (!m_isWakeWordReady) InitWakeWord();
+        wakeup->Start("");
+        microphone.StartRecord(RecordSourceType::RecordTypeWakeup);
+    } else {
         microphone.StopRecord(RecordSourceType::RecordTypeWakeup);
-        return wakeup->Stop();
+        wakeup->Stop();
     }
-    if (!std::exchange(m_knowsName, true)) {
-        wakeup->Init(MetaEntrance::MetaLogic::Instance->VoiceAppId());
-        wakeup->EnableExternalAudioRecord(true);
-        // This callback runs on the recogniser's thread, but scenes can only be used on the main thread.
-        wakeup->OnWakeupSuccess() = [](const std::string&) {
-            engine::MainThreadQueue::Get().Queue([] {
-                const auto assistant = engine::Scenes::Get().FindFirst<Assistant>();
-                if (assistant && assistant->m_isInSpace && !IsSeated()) assistant->Open();
-            });
-        };
-        microphone.Subscribe(Rtc::RecordDataType::RecordTypeWakeup,
-                             {this, [wakeup](std::span<const uint8_t> frame) { wakeup->WritePcm(frame); }});
-    }
-    wakeup->Start("");
-    microphone.StartRecord(RecordSourceType::RecordTypeWakeup);
+}
+
+void Assistant::InitWakeWord() {
+    m_isWakeWordReady = true;
+    const auto wakeup = ServiceManager::Get<Wakeup::Protocol::IWakeupService>();
+    wakeup->Init(MetaEntrance::MetaLogic::Instance->VoiceAppId());
+    wakeup->EnableExternalAudioRecord(true);
+    // This callback runs on the recogniser's thread, but scenes can only be used on the main thread.
+    wakeup->OnWakeupSuccess() = [](const std::string&) {
+        engine::MainThreadQueue::Get().Queue([] {
+            const auto assistant = engine::Scenes::Get().FindFirst<Assistant>();
+            if (assistant && assistant->m_isInSpace && !IsInTheatre()) assistant->Open();
+        });
+    };
+    const auto onSound = [wakeup](std::span<const uint8_t> frame) { wakeup->WritePcm(frame); };
+    AudioRecordManager::Instance()->Subscribe(Rtc::RecordDataType::RecordTypeWakeup, {this, onSound});
 }
 
 void Assistant::OnDestroyed() {
     Close();
     ListenForWakeWord(false);
-    if (m_knowsName) ServiceManager::Get<Wakeup::Protocol::IWakeupService>()->Release();
+    if (m_isWakeWordReady) ServiceManager::Get<Wakeup::Protocol::IWakeupService>()->Release();
 }
 
 // ---- The panel
 
 void Assistant::Open() {
-    if (std::exchange(m_open, true)) return;
+    if (m_open) return;
+    m_open = true;
     m_greeted = false;
     // While this recording runs, players nearby can't hear the user. It ends when the panel is closed.
     AudioRecordManager::Instance()->StartRecord(RecordSourceType::RecordTypeAssistantUI);
+
     if (m_panel) {
         UIManager::Instance()->Open(m_panel.Get());
-        return Greet();
+        Greet();
+        return;
     }
-    UIManager::Instance()->OpenPanel("UI/AssistantPanel.prefab",
-                                     {this, [this](engine::Maybe<UI::BaseUI> panel) {
-                                          if (panel) return OnPanelLoaded(panel->Owner());
-                                          if (m_open) UI::Utils::ShowTips("nollo_silent");
-                                          Close();
-                                      }});
+    const auto onLoaded = [this](engine::Maybe<UI::BaseUI> panel) {
+        if (panel) {
+            OnPanelLoaded(panel->Owner());
+            return;
+        }
+        // The user may have closed the panel while it was being loaded.
+        if (m_open) UI::Utils::ShowTips("nollo_silent");
+        Close();
+    };
+    UIManager::Instance()->OpenPanel("UI/AssistantPanel.prefab", {this, onLoaded});
 }
 
 void Assistant::Close() {
-    if (!std::exchange(m_open, false)) return;
+    if (!m_open) return;
+    m_open = false;
     StopAnswer();
     m_speechInput->Cancel();
     AudioRecordManager::Instance()->StopRecord(RecordSourceType::RecordTypeAssistantUI);
     if (m_character) m_character->RenderFaceTo(nullptr);
     m_character = nullptr;
+
     if (!m_panel) return;
     CommitComposition(*m_panel->Find("Card/Row/Field"));
     UIManager::Instance()->Close(m_panel.Get());
@@ -223,16 +273,19 @@ void Assistant::Close() {
 
 void Assistant::OnPanelLoaded(SceneObject& panel) {
     m_panel = &panel;
-    const auto press = [&](const char* button, void (Assistant::*action)()) {
+    const auto connect = [&](const char* button, void (Assistant::*action)()) {
         panel.Find(button)->GetComponent<engine::ui::Button>()->onClick += {this, action};
     };
-    press("Card/Close", &Assistant::Close);
-    press("Card/Row/Send", &Assistant::SendText);
+    connect("Card/Close", &Assistant::Close);
+    connect("Card/Row/Send", &Assistant::SendText);
+    // Only the field for real keyboards has an InputField, whose Enter key sends the question.
     if (const auto field = panel.Find("Card/Row/Field")->GetComponent<engine::ui::InputField>())
         field->onSubmit += {this, [this](const std::string&) { SendText(); }};
     const auto talk = panel.Find("Card/Row/Talk")->GetComponent<engine::ui::PressTrigger>();
-    talk->onDown += {this, [this](engine::ui::PointerData&) { OnTalkButton(true); }};
-    talk->onUp += {this, [this](engine::ui::PointerData&) { OnTalkButton(false); }};
+    talk->onDown += {this, [this](engine::ui::PointerData&) { OnTalkPressed(); }};
+    talk->onUp += {this, [this](engine::ui::PointerData&) { OnTalkReleased(); }};
+
+    // The user may have closed the panel while it was being loaded.
     if (m_open)
         Greet();
     else
@@ -244,14 +297,15 @@ void Assistant::Greet() {
     ConnectCharacter();
     UpdateTalkButton();
     LookAtUser();
-    if (m_panel->Find("Card/Talk/List")->ChildCount() == 0) AddBuiltInLine("nollo_greets");
+    const bool isConversationEmpty = m_panel->Find("Card/Talk/List")->ChildCount() == 0;
+    if (isConversationEmpty) AddBuiltInLine("nollo_greets");
     // Don't say the greeting aloud while the microphone is listening, or it would be recorded.
     if (!m_speechInput->IsListening()) SpeakGreeting();
 }
 
 void Assistant::SpeakGreeting() {
     m_greeted = true;
-    SpokenText(*m_speaker).Update(BuiltInText("nollo_greets"), true);
+    SpokenText(*m_speaker).Update(BuiltInText("nollo_greets"), /*complete=*/true);
 }
 
 void Assistant::LookAtUser() {
@@ -264,30 +318,39 @@ void Assistant::ConnectCharacter() {
     // clothes: a new object then replaces it after a moment, and continues the answer.
     constexpr double Moment = 2;
     const auto character = m_isInSpace ? AssistantCharacter::Find() : nullptr;
-    if (character) m_met = engine::Now();
-    if (!character && m_isInSpace && engine::Now() - m_met < Moment) return;
+    if (character) m_foundAt = engine::Now();
+    const bool mayReappear = !character && m_isInSpace && engine::Now() - m_foundAt < Moment;
+    if (mayReappear) return;
+
     if (character != m_character) {
         if (!character) m_speaker->Stop();
         if (m_character) m_character->RenderFaceTo(nullptr);
         m_character = character;
-        const auto picture = m_panel ? m_panel->Find("Card/Face") : nullptr;
-        if (character && picture) {
-            constexpr int Size = 256;
-            if (!m_closeUp) m_closeUp = engine::Asset<engine::RenderTexture>::Make(Size, Size);
-            character->RenderFaceTo(m_closeUp);
-            picture->GetComponent<engine::ui::RawImage>()->SetPicture(m_closeUp);
-        }
-        if (picture) picture->SetActive(bool(character));
+        ShowFace(character);
     }
     m_speaker->SetFace(character ? character->Face().Get() : nullptr);
+}
+
+void Assistant::ShowFace(engine::Maybe<AssistantCharacter> character) {
+    const auto picture = m_panel ? m_panel->Find("Card/Face") : nullptr;
+    if (!picture) return;
+    if (character) {
+        constexpr int Size = 256;
+        if (!m_closeUp) m_closeUp = engine::Asset<engine::RenderTexture>::Make(Size, Size);
+        character->RenderFaceTo(m_closeUp);
+        picture->GetComponent<engine::ui::RawImage>()->SetPicture(m_closeUp);
+    }
+    picture->SetActive(static_cast<bool>(character));
 }
 
 Assistant::Line Assistant::AddLine(const char* kind, const std::string& text) {
     if (!m_panel) return {};
     SceneObject& list = *m_panel->Find("Card/Talk/List");
+
     // Limit the number of lines: users don't read old ones again.
     constexpr size_t Most = 40;
     if (list.ChildCount() >= Most) list.Child(0).Destroy();
+
     const Line line = engine::Instantiate(*m_panel->Find("Templates/" + std::string(kind)), &list);
     line->SetActive(true);
     SetLine(line, text);
@@ -296,6 +359,7 @@ Assistant::Line Assistant::AddLine(const char* kind, const std::string& text) {
 
 void Assistant::SetLine(const Line& line, const std::string& text) {
     if (!line) return;
+    // The line no longer shows only "…".
     if (line == m_unanswered) m_unanswered = nullptr;
     if (const auto label = line->GetComponentBelow<engine::ui::Label>()) label->SetText(text);
     ScrollToEnd();
@@ -326,19 +390,9 @@ void Assistant::SendText() {
     Ask(text);
 }
 
-void Assistant::OnTalkButton(bool begins) {
-    // Presses that are shorter than this many seconds count as a tap, not as a question.
-    constexpr double Shortest = 0.3;
-    if (begins) m_pressed = engine::Now();
-    if (!begins && m_speechInput->IsListening() && engine::Now() - m_pressed < Shortest) {
-        m_speechInput->Cancel();
-        if (m_panel && !m_greeted)
-            SpeakGreeting();
-        else
-            AddBuiltInLine("nollo_hold_to_talk");
-    } else if (!begins) {
-        m_speechInput->End();
-    } else if (!AudioRecordManager::HasMicrophone()) {
+void Assistant::OnTalkPressed() {
+    m_talkPressedAt = engine::Now();
+    if (!AudioRecordManager::HasMicrophone()) {
         AddBuiltInLine("nollo_no_microphone");
     } else if (IsInCall()) {
         // Don't listen during a call, because the other player would hear the question.
@@ -346,6 +400,23 @@ void Assistant::OnTalkButton(bool begins) {
     } else {
         StopAnswer();
         m_speechInput->Begin();
+    }
+    UpdateTalkButton();
+}
+
+void Assistant::OnTalkReleased() {
+    // Presses that are shorter than this many seconds count as a tap, not as a question.
+    constexpr double Shortest = 0.3;
+    const bool isTap = m_speechInput->IsListening() && engine::Now() - m_talkPressedAt < Shortest;
+    if (isTap) {
+        m_speechInput->Cancel();
+        // The greeting is still due if the microphone was listening when the panel appeared.
+        if (m_panel && !m_greeted)
+            SpeakGreeting();
+        else
+            AddBuiltInLine("nollo_hold_to_talk");
+    } else {
+        m_speechInput->End();
     }
     UpdateTalkButton();
 }
@@ -362,6 +433,7 @@ void Assistant::StopAnswer() {
     m_answering.Stop();
     m_showing.Stop();
     m_speaker->Stop();
+    // Remove the line of an answer that hasn't begun to arrive.
     if (const Line line = std::exchange(m_unanswered, nullptr)) line->Destroy();
 }
 
@@ -376,49 +448,58 @@ engine::Task<> Assistant::RequestAnswer(std::string question) {
     const Line line = AddLine("Hers", "…");
     m_unanswered = line;
     const auto spoken = std::make_shared<SpokenText>(*m_speaker);
-    m_lastNews = engine::Now();
+    m_lastProgress = engine::Now();
     m_timeout = AnswerTimeout;
+
     m_chat = ServiceManager::Get<IAIChatService>()->NewSmartChatSession();
     std::optional<AIResult<Result>> result;
-    const auto take = [&result](const AIResult<Result>& all) { result = all; };
-    m_chat->OnResult() += {this, take};
+    const auto onResult = [&result](const AIResult<Result>& complete) { result = complete; };
+    m_chat->OnResult() += {this, onResult};
     m_chat->SetSkillId(MetaEntrance::MetaLogic::Instance->SmartChatSkillID());
     m_chat->Start();
-    engine::JsonData where;
-    where["space"] = MetaCore::GlobalData::Instance().GetCurSpaceId();
-    m_chat->TextChat(question, {}, where.Write(),
-                     {spoken, [this, line, reading = spoken.get()](const std::string& soFar) {
-                          m_lastNews = engine::Now();
-                          // An empty text means that an answer or a picture is still being made, which may
-                          // take long.
-                          m_timeout = soFar.empty() ? PictureTimeout : AnswerTimeout;
-                          if (soFar.empty()) return;
-                          SetLine(line, soFar);
-                          reading->Update(soFar);
-                      }});
-    while (!result && engine::Now() - m_lastNews < m_timeout) co_await engine::NextFrame();
+
+    // Show and speak the answer while it arrives.
+    const auto onProgress = [this, line, spokenText = spoken.get()](const std::string& soFar) {
+        m_lastProgress = engine::Now();
+        // An empty text means that an answer or a picture is still being made, which may take long.
+        m_timeout = soFar.empty() ? PictureTimeout : AnswerTimeout;
+        if (soFar.empty()) return;
+        SetLine(line, soFar);
+        spokenText->Update(soFar);
+    };
+    engine::JsonData context;
+    context["space"] = MetaCore::GlobalData::Instance().GetCurSpaceId();
+    // `spoken` owns the callback, which isn't called any more when this task has ended.
+    m_chat->TextChat(question, /*tags=*/{}, context.Write(), {spoken, onProgress});
+
+    // Wait for the complete answer. Each part that arrives starts the timeout again.
+    while (!result && engine::Now() - m_lastProgress < m_timeout) co_await engine::NextFrame();
     if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
-    if (!result || !result->Data) {
+    const bool hasAnswer = result && result->Data;
+    if (hasAnswer)
+        ShowAnswer(*result->Data, line, *spoken);
+    else
         SetLine(line, BuiltInText("nollo_silent"));
-        co_return;
+}
+
+void Assistant::ShowAnswer(const Result& answer, const Line& line, SpokenText& spoken) {
+    if (answer.ImageResult) {
+        m_showing = StartTask(ShowPicture(answer.ImageResult->Url, line, BuiltInText("nollo_has_drawn")));
+        return;
     }
-    if (result->Data->ImageResult) {
-        m_showing =
-            StartTask(ShowPicture(result->Data->ImageResult->Url, line, BuiltInText("nollo_has_drawn")));
-        co_return;
-    }
-    std::string text = result->Data->TextResult ? result->Data->TextResult->Answer : "";
+
+    std::string text = answer.TextResult ? answer.TextResult->Answer : "";
     if (text.empty()) text = BuiltInText("nollo_cannot_answer");
     SetLine(line, text);
-    spoken->Update(text, true);
-    if (result->Data->Intent) PointAtDestination(*result->Data->Intent);
+    spoken.Update(text, /*complete=*/true);
+    if (answer.Intent) PointAtDestination(*answer.Intent);
 }
 
 /// Makes the assistant's character point at the place that an answer is about. `intent` is JSON whose
 /// "destination" is a position in this space, such as "0 1.5 3". Other destinations are ignored.
 void Assistant::PointAtDestination(const std::string& intent) {
-    const std::string place = engine::JsonData::Parse(intent).GetValue("destination", "");
-    const std::vector<std::string> numbers = engine::Split(place, " ");
+    const std::string destination = engine::JsonData::Parse(intent).GetValue("destination", "");
+    const std::vector<std::string> numbers = engine::Split(destination, " ");
     if (!m_character || numbers.size() != 3) return;
     const auto number = [&](size_t i) { return engine::ParseFloat(numbers[i]).value_or(0); };
     m_character->PointAt({number(0), number(1), number(2)});
@@ -431,27 +512,31 @@ engine::Task<> Assistant::TurnBackLater() {
     LookAtUser();
 }
 
+/// Loads the picture that an answer consists of, and adds it to the conversation. `text` introduces it, in
+/// the line above.
 engine::Task<> Assistant::ShowPicture(std::string address, Line line, std::string text) {
     const engine::AwaitableCallback<int32_t, LocalCacheTools::Picture> loaded;
-    LocalCacheTools::LoadTexture2D(
-        address,
-        {this, [loaded](int32_t code, const LocalCacheTools::Picture& picture) { loaded(code, picture); }});
-    const auto got = co_await loaded.WithTimeout(AnswerTimeout);
-    if (!got || !std::get<1>(*got)) {
+    const auto onLoaded = [loaded](int32_t code, const LocalCacheTools::Picture& picture) {
+        loaded(code, picture);
+    };
+    LocalCacheTools::LoadTexture2D(address, {this, onLoaded});
+    const auto result = co_await loaded.WithTimeout(AnswerTimeout);
+    const LocalCacheTools::Picture picture = result ? std::get<1>(*result) : nullptr;
+    if (!picture) {
         SetLine(line, BuiltInText("nollo_silent"));
         co_return;
     }
+
     SetLine(line, text);
-    SpokenText(*m_speaker).Update(text, true);
-    const Line drawn = AddLine("Picture", "");
-    const auto image = drawn->GetComponentBelow<engine::ui::RawImage>();
-    const LocalCacheTools::Picture& picture = std::get<1>(*got);
+    SpokenText(*m_speaker).Update(text, /*complete=*/true);
+    const Line pictureLine = AddLine("Picture", "");
+    const auto image = pictureLine->GetComponentBelow<engine::ui::RawImage>();
     image->SetPicture(picture);
     // All pictures have the same width. Adapt the height to the proportions of this one.
     const float ratio = static_cast<float>(picture->Height()) / static_cast<float>(picture->Width());
     const float height = image->Rectangle().Size().x * ratio;
     image->Rectangle().SetHeight(height);
-    drawn->GetComponent<engine::ui::LayoutElement>()->SetPreferredHeight(height);
+    pictureLine->GetComponent<engine::ui::LayoutElement>()->SetPreferredHeight(height);
 }
 
 }  // namespace Hotfix

@@ -21,6 +21,7 @@ using Telvo::Zuzi::QEL::MetaCore::NetworkSetting;
 
 namespace {
 
+/// The StaticId of the assistant's character.
 constexpr uint64_t AssistantId = 1;
 
 int CloseUpLayer() { return engine::layers::ByName("CloseUp"); }
@@ -29,7 +30,9 @@ int CloseUpLayer() { return engine::layers::ByName("CloseUp"); }
 
 engine::Maybe<AssistantCharacter> AssistantCharacter::Find() {
     for (const auto& object : NetworkSetting::Instance()->GetAllObjects()) {
-        if (!object || object->StaticId != AssistantId || !object->Owner().ActiveInHierarchy()) continue;
+        const bool isAssistant = object && object->StaticId == AssistantId;
+        if (!isAssistant || !object->Owner().ActiveInHierarchy()) continue;
+        // Add this component when the character is found for the first time.
         if (object->Owner().GetComponentBelow<Figure>())
             return object->Owner().GetOrAddComponent<AssistantCharacter>();
     }
@@ -44,14 +47,21 @@ void AssistantCharacter::OnCreated() {
 }
 
 /// Places the name above the character's head, and adds the face. Called each time the character has been
-/// dressed. The face can't be added earlier, because it looks for its meshes when it starts.
+/// dressed.
 void AssistantCharacter::OnDressed() {
     constexpr float AboveHerHair = 0.25f;
     const auto tag = Owner().GetOrAddComponent<CharacterTag>();
     tag->PlaceAt(m_figure->HeadHeight() + AboveHerHair);
     tag->Show("诺洛", GetComponent<NetworkObject>()->Id);
+
+    // The close-up has to show the new clothes, too.
     if (m_camera) MoveToCloseUpLayer();
-    if (m_face) return;
+    if (!m_face) AddFace();
+}
+
+/// Adds the face, which speaks. Must not be called before the character has been dressed, because the face
+/// looks for its meshes when it starts.
+void AssistantCharacter::AddFace() {
     SceneObject& head = *m_figure->Body()->Find("Body/HeadObject");
     m_face = head.AddComponent<VoiceExpression>();
     // Users can talk with the assistant from anywhere on the square, so the voice carries far.
@@ -61,6 +71,7 @@ void AssistantCharacter::OnDressed() {
         // Close to the character, the voice comes from all sides instead of only one.
         voice->radius = 25;
     }
+    // After pointing at something, the character stands again.
     for (engine::AnimatorState& state : m_figure->Animator()->states) {
         if (state.name == "point") state.next = "idle";
     }
@@ -68,11 +79,14 @@ void AssistantCharacter::OnDressed() {
 
 void AssistantCharacter::TurnTo(Vector3 position) {
     const Vector3 way = position - Transform().Position();
-    if (std::hypot(way.x, way.z) < 0.1f) return;
+    const bool isAboveOrBelow = std::hypot(way.x, way.z) < 0.1f;
+    if (isAboveOrBelow) return;
+
     constexpr double Seconds = 0.6;
+    const auto rotation = engine::Quaternion::LookRotation(way.Horizontal());
     m_turn.Stop();
-    m_turn = engine::Tweens::Get().Start(engine::Sequence(this).Append(
-        engine::Tween::Turn(&Transform(), Seconds, engine::Quaternion::LookRotation(way.Horizontal()))));
+    m_turn = engine::Tweens::Get().Start(
+        engine::Sequence(this).Append(engine::Tween::Turn(&Transform(), Seconds, rotation)));
 }
 
 void AssistantCharacter::PointAt(Vector3 position) {
@@ -83,8 +97,11 @@ void AssistantCharacter::PointAt(Vector3 position) {
 }
 
 void AssistantCharacter::MoveToCloseUpLayer() {
+    // Don't let her look at other players while the camera shows her face.
     if (const auto gaze = Owner().GetComponentBelow<Gaze>()) gaze->isInCloseUp = true;
-    Owner().Walk(true, [this](SceneObject& part) {
+
+    // Store the original layers, which EndCloseUp() restores.
+    Owner().Walk(/*withInactive=*/true, [this](SceneObject& part) {
         if (part.Layer() == CloseUpLayer()) return;
         m_layers.emplace_back(&part, part.Layer());
         part.SetLayer(CloseUpLayer());
@@ -93,37 +110,49 @@ void AssistantCharacter::MoveToCloseUpLayer() {
 
 void AssistantCharacter::RenderFaceTo(const engine::Asset<engine::RenderTexture>& picture) {
     if (!picture) {
-        if (const auto gaze = Owner().GetComponentBelow<Gaze>(true)) gaze->isInCloseUp = false;
-        if (m_camera) m_camera->Owner().Destroy();
-        for (const auto& [part, layer] : std::exchange(m_layers, {})) {
-            if (part) part->SetLayer(layer);
-        }
+        EndCloseUp();
         return;
     }
-    if (!m_camera) {
-        constexpr Vector3 BeforeHerEyes{0.09f, 1.43f, 0.82f};
-        SceneObject* eye = SceneObject::Create("Close-up", &Owner());
-        eye->Transform().SetLocalPosition(BeforeHerEyes);
-        eye->Transform().SetLocalEuler({0, 180 + 6, 0});
-        const auto camera = eye->AddComponent<engine::Camera>();
-        m_camera = camera;
-        if (const auto main = engine::Camera::Main()) camera->CopyFrom(*main);
-        MoveToCloseUpLayer();
-        camera->cullingMask = engine::layers::Mask(CloseUpLayer());
-        camera->clear = engine::CameraClear::Colour;
-        camera->background = {0.79f, 0.85f, 0.96f, 1};
-        camera->fieldOfView = 30;
-        camera->nearPlane = 0.1f;
-        camera->farPlane = 4;
-        camera->depth = -50;
-        eye->AddComponent<engine::SmallPicture>();
-        // Light the face, because the sun may be behind it.
-        const auto lamp = eye->AddComponent<engine::Light>();
-        lamp->kind = engine::LightKind::Point;
-        lamp->range = 2;
-        lamp->intensity = 0.2f;
-    }
+    if (!m_camera) CreateCloseUpCamera();
     m_camera->target = picture;
+}
+
+void AssistantCharacter::EndCloseUp() {
+    if (const auto gaze = Owner().GetComponentBelow<Gaze>(/*withInactive=*/true)) gaze->isInCloseUp = false;
+    if (m_camera) m_camera->Owner().Destroy();
+    for (const auto& [part, layer] : std::exchange(m_layers, {})) {
+        if (part) part->SetLayer(layer);
+    }
+}
+
+void AssistantCharacter::CreateCloseUpCamera() {
+    constexpr Vector3 BeforeHerEyes{0.09f, 1.43f, 0.82f};
+    SceneObject* eye = SceneObject::Create("Close-up", &Owner());
+    eye->Transform().SetLocalPosition(BeforeHerEyes);
+    // Look back at the face, a little from the side.
+    eye->Transform().SetLocalEuler({0, 180 + 6, 0});
+    const auto camera = eye->AddComponent<engine::Camera>();
+    m_camera = camera;
+    if (const auto main = engine::Camera::Main()) camera->CopyFrom(*main);
+
+    // Draw only the character, on a plain background.
+    MoveToCloseUpLayer();
+    camera->cullingMask = engine::layers::Mask(CloseUpLayer());
+    camera->clear = engine::CameraClear::Colour;
+    camera->background = {0.79f, 0.85f, 0.96f, 1};
+    camera->fieldOfView = 30;
+    camera->nearPlane = 0.1f;
+    camera->farPlane = 4;
+    // Draw before the main camera.
+    camera->depth = -50;
+    // The picture is small, so draw it without shadows and not in every frame.
+    eye->AddComponent<engine::SmallPicture>();
+
+    // Light the face, because the sun may be behind it.
+    const auto lamp = eye->AddComponent<engine::Light>();
+    lamp->kind = engine::LightKind::Point;
+    lamp->range = 2;
+    lamp->intensity = 0.2f;
 }
 
 }  // namespace Hotfix

@@ -31,6 +31,10 @@ public:
 
 private:
     void OnDressed();
+    void AddFace();
+    /// Creates the camera and the light for the close-up of the face.
+    void CreateCloseUpCamera();
+    void EndCloseUp();
     /// Moves the character and its clothes to the layer that the close-up camera draws.
     void MoveToCloseUpLayer();
 

@@ -21,12 +21,13 @@ constexpr double SoundTimeout = 10;
 /// Returns the length of the text's first sentence in bytes, or 0 if the sentence isn't complete yet.
 size_t SentenceEnd(std::string_view text) {
     constexpr std::string_view Ends[] = {"。", "！", "？", "\n", ". ", "! ", "? "};
-    size_t first = text.size() + 1;
+    size_t nearest = text.npos;
     for (const std::string_view end : Ends) {
         const size_t found = text.find(end);
-        if (found != text.npos) first = std::min(first, found + end.size());
+        if (found != text.npos) nearest = std::min(nearest, found + end.size());
     }
-    return first > text.size() ? 0 : first;
+    const bool isComplete = nearest != text.npos;
+    return isComplete ? nearest : 0;
 }
 
 /// Returns the length in bytes of the punctuation mark or space at the beginning of the text, or 0 if the
@@ -44,16 +45,20 @@ size_t LeadingMarkLength(std::string_view text) {
 void SpokenText::Update(std::string_view text, bool complete) {
     while (m_read < text.size()) {
         const std::string_view rest = text.substr(m_read);
-        if (const size_t mark = LeadingMarkLength(rest)) {
-            // Skip marks that are left over between two sentences, as in "?!".
-            m_read += mark;
+
+        // Skip marks that are left over between two sentences, as in "?!".
+        const size_t markLength = LeadingMarkLength(rest);
+        if (markLength > 0) {
+            m_read += markLength;
             continue;
         }
-        size_t end = SentenceEnd(rest);
-        if (end == 0 && !complete) return;
-        if (end == 0) end = rest.size();
-        const std::string_view sentence = engine::Trim(rest.substr(0, end));
-        m_read += end;
+
+        size_t length = SentenceEnd(rest);
+        const bool isUnfinished = length == 0;
+        if (isUnfinished && !complete) return;
+        if (isUnfinished) length = rest.size();
+        const std::string_view sentence = engine::Trim(rest.substr(0, length));
+        m_read += length;
         if (!sentence.empty()) m_speaker->Say(std::string(sentence));
     }
 }
@@ -76,6 +81,8 @@ void Speaker::Stop() {
     m_ready.clear();
     m_fetching.Stop();
     m_speaking.Stop();
+
+    // Without any data, the face becomes silent and closes its mouth.
     if (HasFace()) m_face->SetBlendShapeValues(std::make_shared<const BlendShapesData>());
     if (m_source) m_source->Stop();
     if (m_voice) m_voice->CancelTts();
@@ -85,13 +92,17 @@ engine::Task<> Speaker::FetchSounds() {
     while (!m_texts.empty()) {
         std::string text = std::move(m_texts.front());
         m_texts.pop_front();
+
         Sound sound;
         if (m_face && !m_lipsFailed) {
             sound = co_await FetchLipSync(text);
-            m_lipsFailed = !sound.face;
+            m_lipsFailed = !sound.lipSync;
         }
-        if (!sound.face) sound = co_await FetchVoice(std::move(text));
-        if (!sound.face && !sound.voice) {
+        // Without lip movements, at least a voice can be heard.
+        if (!sound.lipSync) sound = co_await FetchVoice(std::move(text));
+
+        const bool hasFailed = !sound.lipSync && !sound.voice;
+        if (hasFailed) {
             m_texts.clear();
             m_failed = true;
             OnFailed.Raise();
@@ -103,29 +114,36 @@ engine::Task<> Speaker::FetchSounds() {
 
 engine::Task<Speaker::Sound> Speaker::FetchLipSync(std::string sentence) {
     if (!m_lips) m_lips = std::make_shared<WebSocketOfVTA>(Deployment::Read());
-    const auto got = co_await m_lips->Send(sentence, GenderType::Female).WithTimeout(SoundTimeout);
+    const auto response = co_await m_lips->Send(sentence, GenderType::Female).WithTimeout(SoundTimeout);
     // The connection may be dead without an error. Drop it, so that the next sentence opens a new one.
-    if (!got) m_lips->Abort();
-    co_return Sound{got.value_or(nullptr), nullptr};
+    if (!response) m_lips->Abort();
+    co_return Sound{.lipSync = response.value_or(nullptr), .voice = nullptr};
 }
 
 engine::Task<Speaker::Sound> Speaker::FetchVoice(std::string sentence) {
     if (!m_voice) {
         m_voice = Telvo::APPFramework::ServiceManager::Get<IAIChatService>()->NewTtsSession();
-        m_voice->OnResult() += {this, [this](const AIResult<TtsResult>& result) {
-                                    m_sound(result.Data ? result.Data->Data : std::string());
-                                }};
+        const auto onResult = [this](const AIResult<TtsResult>& result) {
+            m_onVoice(result.Data ? result.Data->Data : std::string());
+        };
+        m_voice->OnResult() += {this, onResult};
         m_voice->Start();
     }
-    m_sound = {};
-    constexpr int32_t Middle = 5, Rate = 16000;
-    m_voice->Tts(sentence, TtsPronouncer::Voice0, Middle, Middle, Middle, TtsFormat::PCM_16K, false);
-    const std::string pcm = (co_await m_sound.WithTimeout(SoundTimeout)).value_or("");
+
+    // Each sentence needs a new callback, because a callback only accepts one result.
+    m_onVoice = {};
+    constexpr int32_t Speed = 5, Pitch = 5, Volume = 5;
+    m_voice->Tts(sentence, TtsPronouncer::Voice0, Speed, Pitch, Volume, TtsFormat::PCM_16K,
+                 /*streaming=*/false);
+    const std::string pcm = (co_await m_onVoice.WithTimeout(SoundTimeout)).value_or("");
     if (pcm.empty()) {
         m_voice->CancelTts();
         co_return Sound();
     }
-    co_return Sound{nullptr, AudioClipConvert::ToAudioClipPCM(pcm, "Answer", 1, Rate)};
+
+    constexpr int32_t Channels = 1, SampleRate = 16000;
+    co_return Sound{.lipSync = nullptr,
+                    .voice = AudioClipConvert::ToAudioClipPCM(pcm, "Answer", Channels, SampleRate)};
 }
 
 engine::Task<> Speaker::PlaySounds() {
@@ -136,17 +154,22 @@ engine::Task<> Speaker::PlaySounds() {
         }
         const Sound sound = std::move(m_ready.front());
         m_ready.pop_front();
-        if (sound.face && HasFace()) {
+
+        const bool speaksWithFace = sound.lipSync && HasFace();
+        if (speaksWithFace) {
             const engine::Ref<Face> face = m_face;
-            face->SetBlendShapeValues(sound.face);
+            face->SetBlendShapeValues(sound.lipSync);
             while (face && face->Speaking()) co_await engine::NextFrame();
             // If the face has disappeared in the middle of the sentence, repeat the sentence with the face
             // that replaces it. If there is none, only the voice is heard.
-            if (!face || !face->ActiveAndEnabled()) m_ready.push_front(sound);
+            const bool hasDisappeared = !face || !face->ActiveAndEnabled();
+            if (hasDisappeared) m_ready.push_front(sound);
         } else {
             if (!m_source) m_source = Owner().AddComponent<engine::AudioSource>();
             m_source->spatial = false;
-            m_source->SetClip(sound.face ? sound.face->AudioClipMV : sound.voice);
+            // The sound may have lip movements for a face that doesn't exist any more. Play only its voice
+            // then.
+            m_source->SetClip(sound.lipSync ? sound.lipSync->AudioClipMV : sound.voice);
             m_source->Play();
             while (m_source->IsPlaying()) co_await engine::NextFrame();
         }

@@ -30,10 +30,10 @@ public:
 
 private:
     using Sentence = LOM::Moxel::WebSocketOfVTA::Sentence;
-    /// The sound of a sentence, either with lip movements (`face`) or without (`voice`). Both are null if the
-    /// request failed.
+    /// The sound of a sentence, either with lip movements (`lipSync`) or without (`voice`). Both are null if
+    /// the request failed.
     struct Sound {
-        Sentence face;
+        Sentence lipSync;
         engine::Asset<engine::AudioClip> voice;
     };
 
@@ -45,14 +45,17 @@ private:
     /// Connection to the lip-sync service. Opened for the first sentence, and then kept open.
     std::shared_ptr<LOM::Moxel::WebSocketOfVTA> m_lips;
     std::shared_ptr<Telvo::Zuzi::QEL::AIChat::Protocol::ITtsSession> m_voice;
-    engine::AwaitableCallback<std::string> m_sound;
+    /// Called with the sound that FetchVoice() is waiting for; an empty text means an error.
+    engine::AwaitableCallback<std::string> m_onVoice;
 
     /// Returns whether there is a face that can speak. The face may disappear while it's speaking.
     bool HasFace() const { return m_face && m_face->ActiveAndEnabled(); }
 
     engine::Ref<Face> m_face;
     engine::Ref<engine::AudioSource> m_source;
+    /// The sentences whose sound hasn't been requested yet.
     std::deque<std::string> m_texts;
+    /// The sound of the next sentences.
     std::deque<Sound> m_ready;
     engine::TaskHandle m_fetching, m_speaking;
     /// `m_failed`: no sound could be fetched, so sentences are ignored until Stop(). `m_lipsFailed`: the

@@ -12,17 +12,15 @@ using Rtc::RecordDataType;
 using Rtc::RecordSourceType;
 
 void SpeechInput::OnCreated() {
-    AudioRecordManager::Instance()->Subscribe(RecordDataType::RecordTypeAssistant,
-                                              {this, [this](std::span<const uint8_t> frame) {
-                                                   if (m_listens && m_session)
-                                                       m_session->WriteAudioData(
-                                                           frame, static_cast<int32_t>(frame.size()));
-                                               }});
+    const auto onSound = [this](std::span<const uint8_t> frame) {
+        if (m_isListening && m_session) m_session->WriteAudioData(frame, static_cast<int32_t>(frame.size()));
+    };
+    AudioRecordManager::Instance()->Subscribe(RecordDataType::RecordTypeAssistant, {this, onSound});
 }
 
 void SpeechInput::Record(bool on) {
-    if (m_listens == on) return;
-    m_listens = on;
+    if (m_isListening == on) return;
+    m_isListening = on;
     if (on)
         AudioRecordManager::Instance()->StartRecord(RecordSourceType::RecordTypeAssistantTalk);
     else if (AudioRecordManager::IsInstanceValid())
@@ -34,24 +32,30 @@ void SpeechInput::Begin() {
     m_text.clear();
     m_failed = false;
     m_session = Telvo::APPFramework::ServiceManager::Get<IAIChatService>()->NewAsrRealtimeSession();
-    m_session->OnResult() += {this, [this](const AIResult<AsrResult>& result) {
-                                  m_failed |= !result.Data;
-                                  if (!result.Data) return;
-                                  if (!result.Data->Result.empty()) m_text = result.Data->Result;
-                                  if (result.Data->EndOfAsr)
-                                      RaiseResult();
-                                  else
-                                      OnHeard.Raise(m_text);
-                              }};
+    m_session->OnResult() += {this, &SpeechInput::OnResult};
     m_session->Start();
     Record(true);
 }
 
+void SpeechInput::OnResult(const Session::Result& result) {
+    if (!result.Data) {
+        m_failed = true;
+        return;
+    }
+
+    if (!result.Data->Result.empty()) m_text = result.Data->Result;
+    const bool isLast = result.Data->EndOfAsr;
+    if (isLast)
+        RaiseResult();
+    else
+        OnHeard.Raise(m_text);
+}
+
 void SpeechInput::End() {
-    if (!m_listens) return;
+    if (!m_isListening) return;
     Record(false);
     m_session->FinishAudio();
-    m_waiting = StartTask(FinishOnTimeout());
+    m_timeout = StartTask(FinishOnTimeout());
 }
 
 engine::Task<> SpeechInput::FinishOnTimeout() {
@@ -63,7 +67,9 @@ engine::Task<> SpeechInput::FinishOnTimeout() {
 
 void SpeechInput::RaiseResult() {
     const std::string text = m_text;
+    // Stop recording and end the session.
     Cancel();
+    // Text that was recognised before an error is still used.
     if (m_failed && text.empty())
         OnFailed.Raise();
     else
@@ -72,7 +78,7 @@ void SpeechInput::RaiseResult() {
 
 void SpeechInput::Cancel() {
     Record(false);
-    m_waiting.Stop();
+    m_timeout.Stop();
     if (const auto session = std::exchange(m_session, nullptr)) session->Stop();
 }
 

@@ -22,7 +22,7 @@ public:
     void End();
     /// Stops recording and discards the result.
     void Cancel();
-    bool IsListening() const { return m_listens; }
+    bool IsListening() const { return m_isListening; }
 
     void OnCreated() override;
     void OnDestroyed() override { Cancel(); }
@@ -30,14 +30,23 @@ public:
     BOOST_DESCRIBE_CLASS(SpeechInput, (engine::Component), (), (), ())
 
 private:
+    using Session = Telvo::Zuzi::QEL::AIChat::Protocol::IAsrRealtimeSession;
+
     void Record(bool on);
+    void OnResult(const Session::Result& result);
+    /// Ends the recognition if its last result doesn't arrive in time after End().
     engine::Task<> FinishOnTimeout();
+    /// Ends the recognition, and raises OnDone or OnFailed.
     void RaiseResult();
 
-    std::shared_ptr<Telvo::Zuzi::QEL::AIChat::Protocol::IAsrRealtimeSession> m_session;
+    std::shared_ptr<Session> m_session;
+    /// The text that has been recognised so far.
     std::string m_text;
-    bool m_listens = false, m_failed = false;
-    engine::TaskHandle m_waiting;
+    /// `m_isListening`: whether the microphone is recording for this object. `m_failed`: whether the
+    /// recognition has reported an error, or has taken too long.
+    bool m_isListening = false, m_failed = false;
+    /// Runs FinishOnTimeout().
+    engine::TaskHandle m_timeout;
 };
 
 }  // namespace Hotfix

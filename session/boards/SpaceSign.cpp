@@ -15,13 +15,15 @@ void SpaceSign::OnCreated() {
 
 void SpaceSign::EnterSpace() {
     engine::MessageBus::Get().Post(Chosen, space);
-    NetworkManager::Instance()->EnterScene(GlobalData::Instance().curWorldId, space, 0,
-                                           {this, [](NetworkErrorCode code, const Text& text) {
-                                                if (code == NetworkErrorCode::Success) return;
-                                                engine::LogWarning("Can't enter the space of a sign: {0} {1}",
-                                                                   ToString(code), text.value_or(""));
-                                                Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_closed");
-                                            }});
+
+    const auto onResponse = [](NetworkErrorCode code, const Text& text) {
+        // After a success, the server sends an event when it lets the player in.
+        if (code == NetworkErrorCode::Success) return;
+        engine::LogWarning("Can't enter the space of a sign: {0} {1}", ToString(code), text.value_or(""));
+        Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_closed");
+    };
+    NetworkManager::Instance()->EnterScene(GlobalData::Instance().curWorldId, space, /*zoneId=*/0,
+                                           {this, onResponse});
 }
 
 }  // namespace Hotfix

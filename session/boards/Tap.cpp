@@ -8,10 +8,10 @@ namespace Hotfix {
 using Telvo::VR::Vask::Global::Event::TeleportEventListener;
 
 void Tap::OnCreated() {
-    Owner().GetOrAddComponent<TeleportEventListener>()->onTriggerClick +=
-        {this, [this](Teleport::GazeType pointer) {
-             if (IsInFront(Owner(), pointer)) StartTask(AwaitRelease());
-         }};
+    const auto onPressed = [this](Teleport::GazeType pointer) {
+        if (IsInFront(Owner(), pointer)) StartTask(AwaitRelease());
+    };
+    Owner().GetOrAddComponent<TeleportEventListener>()->onTriggerClick += {this, onPressed};
 }
 
 engine::Task<> Tap::AwaitRelease() {

@@ -24,17 +24,22 @@ std::optional<int> NewFinger() {
 }
 
 struct Press {
-    Vector2 place;
+    /// Position of the pointer on the screen.
+    Vector2 position;
     bool isHeld;
 };
 
-Press ReadPress(std::optional<int> finger, Vector2 last) {
+/// Returns the current state of a press with `finger`; std::nullopt stands for the left mouse button. If the
+/// finger has left the screen, its position is `lastPosition`.
+Press ReadPress(std::optional<int> finger, Vector2 lastPosition) {
     const InputSource& input = InputSource::Current();
     if (!finger) return {input.MousePosition(), input.ButtonHeld(0)};
     for (const auto& touch : input.Touches()) {
-        if (touch.finger == *finger) return {touch.position, touch.phase < TouchPhase::Ended};
+        if (touch.finger != *finger) continue;
+        const bool hasEnded = touch.phase == TouchPhase::Ended || touch.phase == TouchPhase::Cancelled;
+        return {touch.position, !hasEnded};
     }
-    return {last, false};
+    return {lastPosition, /*isHeld=*/false};
 }
 
 }  // namespace
@@ -46,9 +51,12 @@ bool IsInFront(const engine::SceneObject& tapped, Teleport::GazeType pointer) {
     // Only presses on the screen have to be checked, because they can also reach an object behind another
     // one. Lasers and hands can't.
     if (!camera || pointer != Teleport::GazeType::Touch) return true;
-    const Vector2 place = InputSource::Current().TapPosition();
-    for (const engine::RayHit& hit : engine::physics::RaycastAll(camera->ScreenPointToRay(place))) {
-        if (hit.Object().GetComponent<TeleportEventListener>()) return &hit.Object() == &tapped;
+
+    // The hits are sorted by distance, so the first object that reacts to taps is the one in front.
+    const Vector2 position = InputSource::Current().TapPosition();
+    for (const engine::RayHit& hit : engine::physics::RaycastAll(camera->ScreenPointToRay(position))) {
+        const bool reactsToTaps = static_cast<bool>(hit.Object().GetComponent<TeleportEventListener>());
+        if (reactsToTaps) return &hit.Object() == &tapped;
     }
     return true;
 }
@@ -59,16 +67,22 @@ bool IsPressStale() {
 }
 
 engine::Task<bool> AwaitTap() {
+    // The press was meant for something that an earlier press had just closed.
     if (IsPressStale()) co_return false;
+
     const std::optional<int> finger = NewFinger();
     const Vector2 start = InputSource::Current().TapPosition();
     const auto events = engine::ui::EventSystem::Current();
-    const float farthest = events ? events->dragThreshold : 10;
+    // The distance from which on a press moves the view, in pixels.
+    const float dragThreshold = events ? events->dragThreshold : 10;
+
     // In a slow frame, the press may be over already. It then counts as a tap, wherever the pointer is now.
-    for (Press press = ReadPress(finger, start); press.isHeld;) {
+    Press press = ReadPress(finger, start);
+    while (press.isHeld) {
         co_await engine::NextFrame();
-        press = ReadPress(finger, press.place);
-        if ((press.place - start).Length() > farthest) co_return false;
+        press = ReadPress(finger, press.position);
+        const bool hasMovedAway = (press.position - start).Length() > dragThreshold;
+        if (hasMovedAway) co_return false;
     }
     co_return true;
 }

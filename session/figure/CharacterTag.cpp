@@ -60,12 +60,16 @@ void CharacterTag::LoadPortrait() {
 }
 
 void CharacterTag::OnEnabled() {
-    if (m_tag)
+    // If there is no tag yet, make it now: the task that was making it has ended if the object was
+    // deactivated.
+    if (m_tag) {
         AttachTag();
-    else if (m_avatar)
+    } else if (m_avatar) {
         Update();
-    else if (!m_name.empty())
+    } else if (!m_name.empty()) {
+        // Pass a copy, because Show() assigns to `m_name`.
         Show(std::string(m_name), m_id);
+    }
 }
 
 void CharacterTag::OnDisabled() {
@@ -76,6 +80,7 @@ void CharacterTag::OnDisabled() {
 
 void CharacterTag::OnDestroyed() {
     if (m_tag) {
+        // Remove the portrait from the UI first. Otherwise, it would stay in memory when it's released.
         m_tag->SetPortrait(nullptr);
         m_tag->Owner().Destroy();
     }

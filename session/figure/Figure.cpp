@@ -35,15 +35,21 @@ namespace {
 /// Returns the avatar editor's limits for each bone, or null until the configuration tables have been loaded.
 const ShapeLimits* EditorLimits() {
     static std::unique_ptr<ShapeLimits> limits;
+    if (limits) return limits.get();
+
     const auto& tables = MetaCore::GlobalData::Instance().MainConfig;
-    if (const auto table = limits || !tables ? nullptr : tables->GetConfig<CustomizationAvatarControlData>())
-        limits = std::make_unique<ShapeLimits>(*table);
+    const auto table = tables ? tables->GetConfig<CustomizationAvatarControlData>() : nullptr;
+    if (table) limits = std::make_unique<ShapeLimits>(*table);
     return limits.get();
 }
 
 /// Limits for `surfaceEx`, the text with a character's shape and colours, because it may come from other
 /// players. They are four times as large as anything that the avatar editor creates.
 constexpr size_t MostBytes = 64 << 10, MostBones = 256;
+
+/// The objects in a body's model that show the figure's three meshes. The one of the left hand shows the
+/// whole clothed body.
+constexpr const char *FacePart = "face_mesh", *HeadPart = "head_mesh", *BodyPart = "left_hand_mesh";
 
 std::shared_ptr<Avatar::Protocol::IAvatarService> Service() {
     return Telvo::APPFramework::ServiceManager::Get<Avatar::Protocol::IAvatarService>();
@@ -52,36 +58,40 @@ std::shared_ptr<Avatar::Protocol::IAvatarService> Service() {
 }  // namespace
 
 Tap& MakeTappable(SceneObject& somebody) {
-    const auto add = [](SceneObject& object, float radius, const char* layer) {
-        const auto body = object.AddComponent<engine::CapsuleCollider>();
-        body->SetTrigger(true);
-        body->SetCapsule({0, 0.9f, 0}, radius, 1.8f);
+    const auto addCollider = [](SceneObject& object, float radius, const char* layer) {
+        constexpr float Height = 1.8f;
+        const auto collider = object.AddComponent<engine::CapsuleCollider>();
+        collider->SetTrigger(true);
+        collider->SetCapsule({0, Height / 2, 0}, radius, Height);
         object.SetLayer(engine::layers::ByName(layer));
     };
     // Create two colliders: a wide one for taps, and a narrow one for the camera, which fades characters that
     // block its view. With only the wide one, the camera would also fade characters beside its view.
-    SceneObject* reach = SceneObject::Create("Reach", &somebody);
-    add(somebody, 0.2f, "RaycastTransparent");
-    add(*reach, 0.35f, "UI");
-    return *reach->AddComponent<Tap>();
+    SceneObject* tapArea = SceneObject::Create("Reach", &somebody);
+    addCollider(somebody, 0.2f, "RaycastTransparent");
+    addCollider(*tapArea, 0.35f, "UI");
+    return *tapArea->AddComponent<Tap>();
 }
 
 Colours ColoursOf(const std::string& surfaceEx) {
     Colours colours;
     if (surfaceEx.size() > MostBytes) return colours;
+    // The colours are the third piece.
     const std::vector<std::string> pieces = engine::Split(surfaceEx, "#");
     if (pieces.size() < 3 || pieces[2].empty()) return colours;
+
     try {
         using Avatar::Protocol::AvatarClothingPropsManager;
         const auto json = engine::JsonData::Parse(AvatarClothingPropsManager::Decompress(pieces[2]));
         const engine::JsonData* dictionary = json.GetValue("colorDic");
         if (!dictionary) return colours;
         for (const auto& [material, text] : dictionary->Members()) {
-            Colour colour;
             // Ignore the colour of "Trim", the material of all soles: the fitting room doesn't offer this
             // colour, so the user couldn't change it back.
-            if (material != "Trim" && engine::ui::ReadHexColour(text.AsText(), colour))
-                colours[material] = colour;
+            if (material == "Trim") continue;
+            Colour colour;
+            const bool isValid = engine::ui::ReadHexColour(text.AsText(), colour);
+            if (isValid) colours[material] = colour;
         }
     } catch (const std::exception& error) {
         engine::LogWarning("Can't read the colours of a figure, so it keeps the original ones: {0}",
@@ -93,35 +103,45 @@ Colours ColoursOf(const std::string& surfaceEx) {
 // --- The body
 
 void Figure::CreateBody(std::shared_ptr<const Wardrobe::Body> body) {
-    m_made = std::move(body);
-    SceneObject* made = engine::Instantiate(m_made->model->Root(), &Owner());
-    m_body = made;
-    m_animator = made->GetComponent<engine::Animator>();
-    made->Walk(true,
-               [this](SceneObject& bone) { m_bones.BoneDic.try_emplace(bone.Name(), &bone.Transform()); });
+    m_bodyModel = std::move(body);
+    SceneObject* object = engine::Instantiate(m_bodyModel->model->Root(), &Owner());
+    m_body = object;
+    m_animator = object->GetComponent<engine::Animator>();
+    object->Walk(/*withInactive=*/true,
+                 [this](SceneObject& bone) { m_bones.BoneDic.try_emplace(bone.Name(), &bone.Transform()); });
     m_bones.RotateRoot = m_bones.BoneDic["Body"];
     MeasureHead();
-    m_clips.InitAnimation({std::shared_ptr<void>(), this}, nullptr, AnimationType::CPU_ANIMATION);
+
+    // The figure plays its animations itself. Pass a pointer that doesn't own it.
+    const std::shared_ptr<IAvatarAnim> player(std::shared_ptr<void>(), this);
+    m_animationData.InitAnimation(player, /*gpuAnimation=*/nullptr, AnimationType::CPU_ANIMATION);
     StartAnimation(clip);
 }
 
 void Figure::StartAnimation(const std::string& name) {
-    m_clips.SetAnimData(name, AnimationType::CPU_ANIMATION);
-    Service()->PlayAnimation(m_clips, [](int32_t) {});
+    m_animationData.SetAnimData(name, AnimationType::CPU_ANIMATION);
+    Service()->PlayAnimation(m_animationData, [](int32_t) {});
 }
 
 void Figure::PlayAnim(const std::string& name, const std::function<void(int32_t)>& callback) {
-    if (!m_animator) return callback(-1);
-    // Begin at a different point of the animation for each figure, or a crowd would move in step.
+    constexpr int32_t Started = 1, NoBody = -1;
+    if (!m_animator) return callback(NoBody);
+
+    // Begin at a different point of the animation for each figure, or a crowd would move in step. Steps of
+    // the golden ratio spread these points evenly.
     static float phase = 0;
     phase = std::fmod(phase + 0.618f, 1.0f);
+
+    // There is nothing to blend with when the first animation starts.
     constexpr float Blend = 0.2f;
-    m_animator->CrossFade(name, m_started.empty() ? 0 : Blend, phase);
-    callback(1);
+    const bool isFirst = m_animationName.empty();
+    m_animator->CrossFade(name, isFirst ? 0 : Blend, phase);
+    callback(Started);
 }
 
 void Figure::OnStarted() {
-    m_makesItself = !m_made;
+    // If no other code has created a body until now, create it from the fields.
+    m_usesFields = !m_bodyModel;
     OnEnabled();
 }
 
@@ -138,24 +158,27 @@ engine::Task<> Figure::CreateFromFields() {
 // --- The look
 
 void Figure::Wear(Look look) {
-    if (m_makesItself && !m_made) {
+    if (IsWaitingForBody()) {
         // Store the look until the body has been loaded.
         equipment = std::move(look.equipment);
         surfaceEx = std::move(look.surfaceEx);
         return;
     }
-    if (look == m_look && (m_outfit || m_dressing.Running())) return;
+
+    const bool isWornOrLoading = look == m_look && (m_outfit || m_dressing.Running());
+    if (isWornOrLoading) return;
     m_look = std::move(look);
-    m_dyes.reset();
+    m_chosenColours.reset();
     m_needsDressing = true;
     m_dressing.Stop();
+    // If the object is inactive, OnEnabled() starts the task later.
     if (Owner().ActiveInHierarchy()) m_dressing = StartTask(Dress());
 }
 
 /// Resumes creating and dressing the figure, because its tasks end when its object is deactivated.
 void Figure::OnEnabled() {
     if (m_dressing.Running()) return;
-    if (m_makesItself && !m_made)
+    if (IsWaitingForBody())
         m_dressing = StartTask(CreateFromFields());
     else if (m_needsDressing)
         m_dressing = StartTask(Dress());
@@ -166,28 +189,35 @@ engine::Task<> Figure::Dress() {
     const auto reading = engine::RunInBackground(
         [text = m_look.surfaceEx] { return std::pair(ReadShape(text), ColoursOf(text)); });
     const auto [shape, colours] = co_await reading;
+
     while (m_needsDressing) {
         co_await wardrobe->WaitForTables();
         const bool knowsItems = Wardrobe::HasItemList();
-        auto outfit = co_await wardrobe->FetchOutfit(m_look.equipment, m_made->IsWoman());
+        auto outfit = co_await wardrobe->FetchOutfit(m_look.equipment, m_bodyModel->IsWoman());
         co_await wardrobe->WaitForTurn();
+
+        // Without the server's list of items, the figure wears the default clothes, and has to be dressed
+        // again when the list has arrived.
         m_needsDressing = !knowsItems;
         if (outfit) {
             m_outfit = std::move(outfit);
-            if (m_made->face) SetPartMesh("face_mesh", *m_made->face);
-            SetPartMesh("head_mesh", m_outfit->head);
-            SetPartMesh("left_hand_mesh", m_outfit->body);
-            Reshape([&] {
-                engine::Transform* ground = m_bones.RotateRoot.Get();
-                if (shape) AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, {}, {}, ground);
-            });
-            ApplyColours(m_dyes ? *m_dyes : colours);
-            OnDressed.Raise();
+            PutOnOutfit(shape, m_chosenColours ? *m_chosenColours : colours);
         }
-        // Without the server's list of items, the figure wears the default clothes. Wait for the list, and
-        // then dress the figure again.
         if (m_needsDressing) co_await engine::Until(&Wardrobe::HasItemList);
     }
+}
+
+void Figure::PutOnOutfit(const BodyFace& shape, const Colours& colours) {
+    if (m_bodyModel->face) SetPartMesh(FacePart, *m_bodyModel->face);
+    SetPartMesh(HeadPart, m_outfit->head);
+    SetPartMesh(BodyPart, m_outfit->body);
+    Reshape([&] {
+        engine::Transform* ground = m_bones.RotateRoot.Get();
+        if (shape)
+            AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, /*boneArr=*/{}, /*nameDic=*/{}, ground);
+    });
+    ApplyColours(colours);
+    OnDressed.Raise();
 }
 
 void Figure::SetPartMesh(const char* part, const Wardrobe::FigureMesh& figureMesh) {
@@ -201,29 +231,32 @@ void Figure::SetPartMesh(const char* part, const Wardrobe::FigureMesh& figureMes
 }
 
 void Figure::SetColours(const Colours& colours) {
-    m_dyes = colours;
+    m_chosenColours = colours;
     if (m_outfit) ApplyColours(colours);
 }
 
 void Figure::ApplyColours(const Colours& colours) {
+    if (m_bodyModel->face) ColourPart(FacePart, *m_bodyModel->face, colours);
+    ColourPart(HeadPart, m_outfit->head, colours);
+    ColourPart(BodyPart, m_outfit->body, colours);
+}
+
+void Figure::ColourPart(const char* part, const Wardrobe::FigureMesh& figureMesh, const Colours& colours) {
     const auto wardrobe = Wardrobe::Instance();
-    const auto dye = [&](const char* part, const Wardrobe::FigureMesh& figureMesh) {
-        std::vector<Vector4> dyes, surfaces;
-        for (const std::string& material : figureMesh.materials) {
-            const Wardrobe::Dye& own = wardrobe->DyeOf(material);
-            const auto chosen = colours.find(material);
-            const Colour colour = chosen == colours.end() ? own.colour : chosen->second;
-            dyes.push_back({colour.r, colour.g, colour.b, 1});
-            surfaces.push_back({own.roughness, own.soft, 0, 0});
-        }
-        engine::PropertyBlock block;
-        block.SetVectors("_Dyes", dyes);
-        block.SetVectors("_Surfaces", surfaces);
-        m_bones.BoneDic.at(part)->GetComponent<SkinnedMeshRenderer>()->SetPropertyBlock(block);
-    };
-    if (m_made->face) dye("face_mesh", *m_made->face);
-    dye("head_mesh", m_outfit->head);
-    dye("left_hand_mesh", m_outfit->body);
+    // The shader finds the look of each original material in these lists, by the material's index.
+    std::vector<Vector4> dyes, surfaces;
+    for (const std::string& material : figureMesh.materials) {
+        const Wardrobe::Dye& original = wardrobe->DyeOf(material);
+        const auto chosen = colours.find(material);
+        const Colour colour = chosen == colours.end() ? original.colour : chosen->second;
+        dyes.push_back({colour.r, colour.g, colour.b, 1});
+        surfaces.push_back({original.roughness, original.soft, 0, 0});
+    }
+
+    engine::PropertyBlock block;
+    block.SetVectors("_Dyes", dyes);
+    block.SetVectors("_Surfaces", surfaces);
+    m_bones.BoneDic.at(part)->GetComponent<SkinnedMeshRenderer>()->SetPropertyBlock(block);
 }
 
 void Figure::SetShape(const std::string& text) {
@@ -243,24 +276,31 @@ Figure::BodyFace Figure::ReadShape(const std::string& surfaceEx) {
     } catch (const std::exception& error) {
         engine::LogWarning("Can't read the shape of a figure, so it keeps the original one: {0}",
                            error.what());
-        return {};
+        return std::nullopt;
     }
 }
 
-template <typename Bend>
-void Figure::Reshape(Bend&& bend) {
+template <typename Action>
+void Figure::Reshape(Action&& moveBones) {
     engine::Transform& root = m_body->Transform();
     engine::Transform& ground = *m_bones.RotateRoot;
-    AvatarBoneUtils::ResetBone(m_made->staticId, &root);
+    AvatarBoneUtils::ResetBone(m_bodyModel->staticId, &root);
+
     // Shapes may come from other players. Don't apply them if there are no limits to check them with.
     const ShapeLimits* limits = EditorLimits();
-    if (limits) bend();
-    constexpr float Highest = 0.3f;
-    ground.SetLocalPose({0, std::clamp(ground.LocalPosition().y, -Highest, Highest), 0}, {},
-                        engine::Vector3::One());
-    for (const auto& [name, rest] : AvatarBoneIniData::GetIniBoneData(m_made->staticId, root)) {
+    if (limits) moveBones();
+
+    // A shape may raise or lower the whole body by at most this many metres. It can't turn or scale it.
+    constexpr float MaxHeightChange = 0.3f;
+    const float height = std::clamp(ground.LocalPosition().y, -MaxHeightChange, MaxHeightChange);
+    ground.SetLocalPose({0, height, 0}, {}, engine::Vector3::One());
+
+    for (const auto& [name, rest] : AvatarBoneIniData::GetIniBoneData(m_bodyModel->staticId, root)) {
         const auto bone = m_bones.BoneDic.find(name);
-        if (!limits || bone == m_bones.BoneDic.end() || bone->second == m_bones.RotateRoot) continue;
+        if (!limits || bone == m_bones.BoneDic.end()) continue;
+        const bool isGround = bone->second == m_bones.RotateRoot;
+        if (isGround) continue;
+        // The table holds all values multiplied by `Factor`.
         limits->ClampBone(*bone->second, rest.pos / AvatarBodyFaceMaker::Factor,
                           rest.rotation / AvatarBodyFaceMaker::Factor);
     }
@@ -269,6 +309,7 @@ void Figure::Reshape(Bend&& bend) {
 
 void Figure::UseFullDetail() {
     for (auto* part : m_body->GetComponentsBelow<SkinnedMeshRenderer>()) {
+        // Draw both sides of all triangles, and all triangles at any distance.
         part->OwnMaterial()->SetInteger("_Cull", 0);
         part->tolerance = 0;
     }

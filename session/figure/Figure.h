@@ -58,7 +58,7 @@ public:
     engine::Maybe<engine::SceneObject> Body() const { return m_body.Get(); }
     /// Returns the bones by name, for code that reads or moves them directly.
     const Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData& Bones() const { return m_bones; }
-    int32_t StaticId() const { return m_made ? m_made->staticId : 0; }
+    int32_t StaticId() const { return m_bodyModel ? m_bodyModel->staticId : 0; }
     /// Resets the body and gives it the shape in `text`, which has the format of Look::surfaceEx. Don't pass
     /// texts of other players: unlike Wear(), this function accepts texts of any length.
     void SetShape(const std::string& text);
@@ -79,8 +79,8 @@ public:
     // --- For IAvatarService. PlayAnim() calls `callback` before it returns: with 1, or with -1 if there is
     // no body
 
-    std::string CurAnimationName() const override { return m_started; }
-    void SetCurAnimationName(const std::string& name) override { m_started = name; }
+    std::string CurAnimationName() const override { return m_animationName; }
+    void SetCurAnimationName(const std::string& name) override { m_animationName = name; }
     void PlayAnim(const std::string& name, const std::function<void(int32_t)>& callback) override;
 
     BOOST_DESCRIBE_CLASS(Figure, (engine::Component), (woman, equipment, surfaceEx, clip), (), ())
@@ -89,26 +89,38 @@ private:
     using BodyFace = std::optional<Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceMaker::BodyFace>;
     static BodyFace ReadShape(const std::string& surfaceEx);
 
+    /// Returns whether the body still has to be created from the fields that scene files set.
+    bool IsWaitingForBody() const { return m_usesFields && !m_bodyModel; }
     engine::Task<> CreateFromFields();
     engine::Task<> Dress();
-    /// Resets the bones, lets `bend` change them, and limits the changes to what the avatar editor allows.
-    template <typename Bend>
-    void Reshape(Bend&& bend);
+    /// Shows `m_outfit` on the body, with this shape and these colours.
+    void PutOnOutfit(const BodyFace& shape, const Colours& colours);
+    /// Resets the bones, lets `moveBones` change them, and limits the changes to what the avatar editor
+    /// allows.
+    template <typename Action>
+    void Reshape(Action&& moveBones);
     void MeasureHead();
     void ApplyColours(const Colours& colours);
+    void ColourPart(const char* part, const Wardrobe::FigureMesh& figureMesh, const Colours& colours);
     void SetPartMesh(const char* part, const Wardrobe::FigureMesh& figureMesh);
 
-    std::shared_ptr<const Wardrobe::Body> m_made;
+    /// What `m_body` was made from; null until there is a body.
+    std::shared_ptr<const Wardrobe::Body> m_bodyModel;
+    /// The meshes that the body wears; null until the first look is complete.
     std::shared_ptr<const Wardrobe::OutfitMeshes> m_outfit;
     engine::Ref<engine::SceneObject> m_body;
     engine::Ref<engine::Animator> m_animator;
     Telvo::Zuzi::QEL::Avatar::AvatarBodyFaceData m_bones;
-    Telvo::Zuzi::QEL::Avatar::AvatarAnimData m_clips;
-    std::string m_started;
+    Telvo::Zuzi::QEL::Avatar::AvatarAnimData m_animationData;
+    /// The animation that was started last; empty before the first one.
+    std::string m_animationName;
     Look m_look;
-    std::optional<Colours> m_dyes;
+    /// The colours from SetColours(), which replace those of `m_look`.
+    std::optional<Colours> m_chosenColours;
     float m_headHeight = 0;
-    bool m_needsDressing = false, m_makesItself = false;
+    /// `m_needsDressing`: whether the body doesn't wear `m_look` yet, or wears default clothes instead.
+    /// `m_usesFields`: whether this component creates the body itself, from the fields in scene files.
+    bool m_needsDressing = false, m_usesFields = false;
     engine::TaskHandle m_dressing;
 };
 

@@ -15,62 +15,82 @@ namespace {
 FigurePiece PieceOf(const engine::SkinnedMeshRenderer& renderer) {
     FigurePiece piece{.slot = renderer.Owner().Name(), .mesh = renderer.Mesh()};
     const Mesh& mesh = *piece.mesh;
-    for (size_t i = 0; i < std::min(renderer.bones.size(), mesh.bindPoses.size()); ++i)
+
+    const size_t boneCount = std::min(renderer.bones.size(), mesh.bindPoses.size());
+    for (size_t i = 0; i < boneCount; ++i)
         piece.bones.push_back({renderer.bones[i]->Owner().Name(), mesh.bindPoses[i]});
-    for (size_t i = 0; i < mesh.SubMeshCount() && i < renderer.SharedMaterials().size(); ++i) {
-        const auto& material = renderer.SharedMaterials()[i];
-        piece.areas.push_back({material ? material->name : "", i});
-    }
+
+    // Each sub-mesh is drawn with the material of the same index. Leave out sub-meshes without one.
+    const auto& materials = renderer.SharedMaterials();
+    for (size_t i = 0; i < mesh.SubMeshCount() && i < materials.size(); ++i)
+        piece.areas.push_back({.material = materials[i] ? materials[i]->name : "", .subMesh = i});
     return piece;
 }
 
+/// Returns the index of `name` in the list. Adds the name if it's missing.
 size_t FindOrAdd(std::vector<std::string>& names, const std::string& name) {
     const auto found = std::ranges::find(names, name);
+    const auto index = static_cast<size_t>(found - names.begin());
     if (found == names.end()) names.push_back(name);
-    return static_cast<size_t>(std::ranges::find(names, name) - names.begin());
+    return index;
 }
 
 /// Collects the vertices and triangles of several pieces, to join them into one mesh.
 struct MeshBuilder {
-    std::vector<Vector3> places, normals;
+    std::vector<Vector3> positions, normals;
     std::vector<Colour> colours;
-    std::vector<Vector2> materials;
+    /// Texture coordinates. The x is the index of the vertex's material in JoinedMesh::materials.
+    std::vector<Vector2> coordinates;
     std::vector<BoneInfluence> influences;
     std::vector<uint32_t> triangles;
 
+    /// Adds a piece, and adds its bones and materials to `joined`.
     void Add(const FigurePiece& piece, JoinedMesh& joined) {
         const Mesh& mesh = *piece.mesh;
-        const auto first = static_cast<uint32_t>(places.size());
-        const size_t count = first + mesh.VertexCount();
-        const auto append = [count](auto& list, auto more, auto otherwise) {
-            list.insert(list.end(), more.begin(), more.end());
-            list.resize(count, otherwise);
+        const auto firstVertex = static_cast<uint32_t>(positions.size());
+        const size_t newCount = firstVertex + mesh.VertexCount();
+
+        // Meshes can lack normals or colours. Their vertices then get the value `missing`.
+        const auto append = [newCount](auto& list, auto values, auto missing) {
+            list.insert(list.end(), values.begin(), values.end());
+            list.resize(newCount, missing);
         };
-        append(places, mesh.Vertices(), Vector3());
+        append(positions, mesh.Vertices(), Vector3());
         append(normals, mesh.Normals(), Vector3(0, 1, 0));
         append(colours, mesh.Colours(), Colour::White());
-        materials.resize(count);
+
+        coordinates.resize(newCount);
         for (const FigurePiece::Area& area : piece.areas) {
             const auto material = static_cast<float>(FindOrAdd(joined.materials, area.material));
-            for (const uint32_t corner : mesh.Indices(area.subMesh)) {
-                triangles.push_back(first + corner);
-                materials[first + corner].x = material;
+            for (const uint32_t index : mesh.Indices(area.subMesh)) {
+                triangles.push_back(firstVertex + index);
+                coordinates[firstVertex + index].x = material;
             }
-            m_areas.push_back({first, mesh.Indices(area.subMesh), mesh.CoarserLevels(area.subMesh)});
+            m_areas.push_back({.firstVertex = firstVertex,
+                               .triangles = mesh.Indices(area.subMesh),
+                               .coarser = mesh.CoarserLevels(area.subMesh)});
         }
+
         AddInfluences(piece, joined);
-        influences.resize(count);
+        influences.resize(newCount);
     }
 
     /// Returns the mesh's levels of detail: first those of its sub-meshes, then coarser ones for the mesh as
     /// a whole, in which small sub-meshes can disappear.
     std::vector<engine::CoarseLevel> CoarserLevels() const {
         std::vector<engine::CoarseLevel> levels = LevelsOfAreas();
+
+        // Simplify the coarsest of these levels further. Its own error adds to that of each new level.
+        const bool hasLevels = !levels.empty();
         const std::span<const uint32_t> coarsest =
-            levels.empty() ? std::span(triangles) : std::span(levels.back().indices);
-        const float error = levels.empty() ? 0 : levels.back().error;
-        for (engine::CoarseLevel& level :
-             engine::MakeCoarseLevels({places, normals, colours, materials, coarsest})) {
+            hasLevels ? std::span(levels.back().indices) : std::span(triangles);
+        const float error = hasLevels ? levels.back().error : 0;
+        std::vector<engine::CoarseLevel> wholeLevels = engine::MakeCoarseLevels({.vertices = positions,
+                                                                                 .normals = normals,
+                                                                                 .colours = colours,
+                                                                                 .coordinates = coordinates,
+                                                                                 .indices = coarsest});
+        for (engine::CoarseLevel& level : wholeLevels) {
             level.error += error;
             levels.push_back(std::move(level));
         }
@@ -81,52 +101,66 @@ private:
     /// Joins the levels of detail of all sub-meshes. Each joined level has a maximum error, and takes from
     /// every sub-mesh the coarsest level within that limit.
     std::vector<engine::CoarseLevel> LevelsOfAreas() const {
+        // Try the error of each sub-mesh's level as the maximum error of a joined level.
         std::vector<float> errors;
         for (const Area& area : m_areas) {
             for (const engine::CoarseLevel& level : area.coarser) errors.push_back(level.error);
         }
         std::ranges::sort(errors);
+
         std::vector<engine::CoarseLevel> levels;
-        size_t last = triangles.size();
-        for (const float error : errors) {
+        size_t previousCount = triangles.size();
+        for (const float maxError : errors) {
             size_t count = 0;
-            for (const Area& area : m_areas) count += area.IndicesWithin(error).size();
+            for (const Area& area : m_areas) count += area.IndicesWithin(maxError).size();
             // Skip a level that saves less than a fifth of the previous level's triangles.
-            if (count * 5 > last * 4) continue;
-            last = count;
-            engine::CoarseLevel& level = levels.emplace_back(engine::CoarseLevel{error, {}});
+            const bool savesLittle = count * 5 > previousCount * 4;
+            if (savesLittle) continue;
+            previousCount = count;
+
+            engine::CoarseLevel& level = levels.emplace_back(engine::CoarseLevel{maxError, {}});
             level.indices.reserve(count);
             for (const Area& area : m_areas) {
-                for (const uint32_t corner : area.IndicesWithin(error))
-                    level.indices.push_back(area.first + corner);
+                for (const uint32_t index : area.IndicesWithin(maxError))
+                    level.indices.push_back(area.firstVertex + index);
             }
         }
         return levels;
     }
 
+    /// A sub-mesh of a piece. Its indices count from the piece's first vertex, which has the index
+    /// `firstVertex` in the joined mesh.
     struct Area {
-        uint32_t first;
+        uint32_t firstVertex;
         std::span<const uint32_t> triangles;
         std::span<const engine::CoarseLevel> coarser;
 
-        std::span<const uint32_t> IndicesWithin(float error) const {
-            std::span<const uint32_t> corners = triangles;
+        /// Returns the triangles of the coarsest level whose error is at most `maxError`.
+        std::span<const uint32_t> IndicesWithin(float maxError) const {
+            std::span<const uint32_t> indices = triangles;
             for (const engine::CoarseLevel& level : coarser) {
-                if (level.error <= error) corners = level.indices;
+                if (level.error <= maxError) indices = level.indices;
             }
-            return corners;
+            return indices;
         }
     };
 
+    /// Adds the influences of bones on the piece's vertices. All pieces share the bones of `joined`, so bones
+    /// get different indices there.
     void AddInfluences(const FigurePiece& piece, JoinedMesh& joined) {
-        std::vector<uint16_t> numbers;
+        std::vector<uint16_t> joinedIndices;
         for (const FigurePiece::Bone& bone : piece.bones) {
-            const size_t number = FindOrAdd(joined.bones, bone.name);
-            if (number == joined.mesh->bindPoses.size()) joined.mesh->bindPoses.push_back(bone.bind);
-            numbers.push_back(static_cast<uint16_t>(number));
+            const size_t index = FindOrAdd(joined.bones, bone.name);
+            const bool isNew = index == joined.mesh->bindPoses.size();
+            if (isNew) joined.mesh->bindPoses.push_back(bone.bind);
+            joinedIndices.push_back(static_cast<uint16_t>(index));
         }
+
         for (BoneInfluence influence : piece.mesh->BoneInfluences()) {
-            for (uint16_t& bone : influence.bones) bone = bone < numbers.size() ? numbers[bone] : 0;
+            for (uint16_t& bone : influence.bones) {
+                const bool exists = bone < joinedIndices.size();
+                bone = exists ? joinedIndices[bone] : 0;
+            }
             influences.push_back(influence);
         }
     }
@@ -134,11 +168,26 @@ private:
     std::vector<Area> m_areas;
 };
 
+/// Copies the blend shapes of `face` to `joined`, a mesh with `vertexCount` vertices that begins with the
+/// vertices of `face`.
+void CopyBlendShapes(const Mesh& face, size_t vertexCount, Mesh& joined) {
+    std::vector<Vector3> moves, normalMoves;
+    for (size_t i = 0; i < face.BlendShapeCount(); ++i) {
+        moves.assign(vertexCount, {});
+        normalMoves.assign(vertexCount, {});
+        for (const Mesh::ShapeMove& move : face.BlendShapeMoves(i)) {
+            moves[move.vertex] = move.move;
+            normalMoves[move.vertex] = move.normalMove;
+        }
+        joined.AddBlendShape(face.BlendShapeName(i), moves, normalMoves);
+    }
+}
+
 }  // namespace
 
 std::vector<FigurePiece> PiecesOf(const engine::SceneObject& model) {
     std::vector<FigurePiece> pieces;
-    const_cast<engine::SceneObject&>(model).Walk(true, [&](engine::SceneObject& object) {
+    model.Walk(/*withInactive=*/true, [&](engine::SceneObject& object) {
         const auto renderer = object.GetComponent<engine::SkinnedMeshRenderer>();
         if (renderer && renderer->Mesh()) pieces.push_back(PieceOf(*renderer));
     });
@@ -147,29 +196,20 @@ std::vector<FigurePiece> PiecesOf(const engine::SceneObject& model) {
 
 JoinedMesh JoinPieces(const std::vector<const FigurePiece*>& pieces) {
     if (pieces.empty()) return {};
-    JoinedMesh joined{std::make_unique<Mesh>("Figure"), {}, {}};
+
+    JoinedMesh joined{.mesh = std::make_unique<Mesh>("Figure"), .bones = {}, .materials = {}};
     MeshBuilder builder;
     for (const FigurePiece* piece : pieces) builder.Add(*piece, joined);
 
     Mesh& mesh = *joined.mesh;
-    mesh.SetVertices(builder.places);
+    mesh.SetVertices(builder.positions);
     mesh.SetNormals(builder.normals);
     mesh.SetColours(builder.colours);
-    mesh.SetUv(builder.materials);
+    mesh.SetUv(builder.coordinates);
     mesh.SetBoneInfluences(builder.influences);
     mesh.SetTriangles(builder.triangles);
     // Only read the first piece's blend shapes: only faces have them, and a figure has just one face.
-    std::vector<Vector3> moves, normalMoves;
-    const Mesh& first = *pieces.front()->mesh;
-    for (size_t i = 0; i < first.BlendShapeCount(); ++i) {
-        moves.assign(builder.places.size(), {});
-        normalMoves.assign(builder.places.size(), {});
-        for (const Mesh::ShapeMove& move : first.BlendShapeMoves(i)) {
-            moves[move.vertex] = move.move;
-            normalMoves[move.vertex] = move.normalMove;
-        }
-        mesh.AddBlendShape(first.BlendShapeName(i), moves, normalMoves);
-    }
+    CopyBlendShapes(*pieces.front()->mesh, builder.positions.size(), mesh);
     mesh.SetCoarserLevels(builder.CoarserLevels());
     return joined;
 }

@@ -26,12 +26,19 @@ namespace {
 /// user couldn't see it.
 constexpr float VisibleDistance = 9;
 /// Maximum distance in metres between a figure and a player that it looks at.
-constexpr float Near = 3.2f;
-/// Angles in degrees. `Reach`: how far a head can turn to the side. `Behind`: a figure stops looking at a
-/// player who is farther to its side than this.
-constexpr float Reach = 58, Behind = 80;
+constexpr float MaxTargetDistance = 3.2f;
+/// Angles to the side, in degrees. `MaxHeadAngle`: how far a head can turn. `MaxTargetAngle`: a figure stops
+/// looking at a player who is farther to its side than this.
+constexpr float MaxHeadAngle = 58, MaxTargetAngle = 80;
 /// Durations in seconds: closing the lids, opening them again, and turning the head.
-constexpr float Closing = 0.07f, Opening = 0.14f, Turning = 0.55f;
+constexpr float ClosingTime = 0.07f, OpeningTime = 0.14f, TurningTime = 0.55f;
+
+/// Returns how far to the right a vector points, in degrees from straight ahead.
+float DegreesToRight(Vector3 vector) { return std::atan2(vector.x, vector.z) * engine::RadiansToDegrees; }
+/// Returns how far down a vector points, in degrees from the horizontal.
+float DegreesDown(Vector3 vector) {
+    return -std::atan2(vector.y, std::hypot(vector.x, vector.z)) * engine::RadiansToDegrees;
+}
 
 }  // namespace
 
@@ -44,25 +51,33 @@ void Gaze::OnCreated() {
 void Gaze::OnAfterFrame() {
     const auto camera = engine::Camera::Main();
     if (!camera || !m_figure->IsDressed()) return;
-    const Vector3 away = camera->Transform().Position() - Transform().Position();
+
     const auto animator = m_figure->Animator();
-    const bool holdsStill = !animator || animator->speed == 0;
-    if (holdsStill || (!isInCloseUp && away.SquaredLength() > VisibleDistance * VisibleDistance))
-        return Reset();
+    const bool isFrozen = !animator || animator->speed == 0;
+    const Vector3 toCamera = camera->Transform().Position() - Transform().Position();
+    const bool isFarAway = toCamera.SquaredLength() > VisibleDistance * VisibleDistance;
+    if (isFrozen || (isFarAway && !isInCloseUp)) {
+        Reset();
+        return;
+    }
+
     if (!m_head) {
         const auto& bones = m_figure->Bones().BoneDic;
         m_head = bones.at("head");
         m_face = bones.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
     }
+
     const float seconds = engine::FrameTime();
     Blink(seconds);
-    const auto tracked = GetComponent<BodyIK>();
-    if (!tracked || !tracked->Enabled()) TurnHead(seconds);
+    // While the player wears a headset, BodyIK moves the head.
+    const auto bodyIK = GetComponent<BodyIK>();
+    const bool followsHeadset = bodyIK && bodyIK->Enabled();
+    if (!followsHeadset) TurnHead(seconds);
 }
 
 /// Stops looking at players, and opens the eyes, which may be closed at this moment.
 void Gaze::Reset() {
-    m_turned = 0;
+    m_turnedShare = 0;
     CloseEyes(0);
 }
 
@@ -71,15 +86,26 @@ void Gaze::Reset() {
 void Gaze::Blink(float seconds) {
     m_blinksIn -= seconds;
     if (m_blinksIn > 0) return;
-    const float since = -m_blinksIn;
-    CloseEyes(since < Closing ? since / Closing : std::max(1 - (since - Closing) / Opening, 0.0f));
+
+    const float sinceStart = -m_blinksIn;
+    if (sinceStart < ClosingTime)
+        CloseEyes(sinceStart / ClosingTime);
+    else
+        CloseEyes(std::max(1 - (sinceStart - ClosingTime) / OpeningTime, 0.0f));
+
+    const bool isOver = sinceStart > ClosingTime + OpeningTime;
+    if (!isOver) return;
     // Sometimes blink twice in a row.
-    if (since > Closing + Opening) m_blinksIn = Random::Range(0, 6) == 0 ? 0.1f : Random::Range(2.2f, 6.0f);
+    const bool blinksAgain = Random::Range(0, 6) == 0;
+    m_blinksIn = blinksAgain ? 0.1f : Random::Range(2.2f, 6.0f);
 }
 
 void Gaze::CloseEyes(float share) {
     // Do nothing if the value hasn't changed: each change makes the renderer blend the face's mesh again.
-    if (std::exchange(m_closed, share) == share || !m_face) return;
+    if (share == m_closedShare) return;
+    m_closedShare = share;
+    if (!m_face) return;
+
     for (const BlendShapeName lid : {BlendShapeName::EyeBlinkLeft, BlendShapeName::EyeBlinkRight})
         m_face->SetBlendShapeWeight(static_cast<size_t>(lid), share * 100);
 }
@@ -88,24 +114,34 @@ void Gaze::CloseEyes(float share) {
 
 void Gaze::ChooseTarget() {
     m_changesIn = Random::Range(1.6f, 4.5f);
+
     // After looking at a player, look at nobody for a while: people don't like to be stared at.
-    if (std::exchange(m_other, nullptr)) return;
-    float nearest = Near;
-    const auto consider = [&](const std::shared_ptr<NetworkPlayer>& player) {
-        if (!player || !player->Avatar || &player->Avatar->Owner() == &Owner()) return;
-        const auto& eyes = player->Avatar->HeadAnchor;
-        if (!eyes) return;
-        const Vector3 way = Towards(*eyes);
-        const float distance = way.Length(), side = std::atan2(way.x, way.z) * engine::RadiansToDegrees;
-        if (distance > nearest || std::abs(side) > Reach) return;
-        nearest = distance;
-        m_other = eyes;
-    };
-    for (const auto& player : NetworkSetting::Instance()->GetAllPlayer()) consider(player);
-    consider(GlobalData::Instance().Me);
+    const bool lookedAtPlayer = static_cast<bool>(m_targetEyes);
+    m_targetEyes = nullptr;
+    if (lookedAtPlayer) return;
+
+    // Choose the nearest player. Each call replaces the target if its player is nearer than all before.
+    float nearest = MaxTargetDistance;
+    for (const auto& player : NetworkSetting::Instance()->GetAllPlayer())
+        ConsiderPlayer(player.get(), nearest);
+    ConsiderPlayer(GlobalData::Instance().Me.get(), nearest);
+}
+
+void Gaze::ConsiderPlayer(const NetworkPlayer* player, float& nearest) {
+    if (!player || !player->Avatar) return;
+    const bool isThisFigure = &player->Avatar->Owner() == &Owner();
+    const auto& eyes = player->Avatar->HeadAnchor;
+    if (isThisFigure || !eyes) return;
+
+    const Vector3 toEyes = Towards(*eyes);
+    const float distance = toEyes.Length();
+    if (distance > nearest || std::abs(DegreesToRight(toEyes)) > MaxHeadAngle) return;
+    nearest = distance;
+    m_targetEyes = eyes;
 }
 
 Vector3 Gaze::Towards(const engine::Transform& eyes) const {
+    // Position of the figure's own eyes relative to the head's bone, in metres.
     constexpr Vector3 OwnEyes{0, 0.1f, 0};
     const Vector3 way = eyes.Position() - m_head->Position() - OwnEyes;
     return m_figure->Body()->Transform().Rotation().Inverse() * way;
@@ -114,22 +150,35 @@ Vector3 Gaze::Towards(const engine::Transform& eyes) const {
 void Gaze::TurnHead(float seconds) {
     m_changesIn -= seconds;
     if (isInCloseUp)
-        m_other = nullptr;
+        m_targetEyes = nullptr;
     else if (m_changesIn < 0)
         ChooseTarget();
-    if (m_other) {
-        const Vector3 way = Towards(*m_other);
-        const float side = std::atan2(way.x, way.z) * engine::RadiansToDegrees,
-                    down = -std::atan2(way.y, std::hypot(way.x, way.z)) * engine::RadiansToDegrees;
-        const Vector3 wanted{std::clamp(down, -25.0f, 25.0f), std::clamp(side, -Reach, Reach), 0};
-        constexpr float Follows = 7;
-        m_way = m_turned > 0 ? Lerp(m_way, wanted, std::min(Follows * seconds, 1.0f)) : wanted;
-        if (std::abs(side) > Behind) m_other = nullptr;
-    }
-    m_turned = engine::Clamp01(m_turned + (m_other ? seconds : -seconds) / Turning);
-    if (m_turned <= 0) return;
-    const Quaternion there = m_figure->Body()->Transform().Rotation() * Quaternion::Euler(m_way);
-    m_head->SetRotation(Slerp(m_head->Rotation(), there, engine::EaseInOut(m_turned)));
+
+    if (m_targetEyes) FollowTarget(seconds);
+
+    // Turn towards the player, or back to where the animation holds the head.
+    const float change = (m_targetEyes ? seconds : -seconds) / TurningTime;
+    m_turnedShare = engine::Clamp01(m_turnedShare + change);
+    if (m_turnedShare <= 0) return;
+    const Quaternion towardsPlayer =
+        m_figure->Body()->Transform().Rotation() * Quaternion::Euler(m_direction);
+    m_head->SetRotation(Slerp(m_head->Rotation(), towardsPlayer, engine::EaseInOut(m_turnedShare)));
+}
+
+void Gaze::FollowTarget(float seconds) {
+    const Vector3 toEyes = Towards(*m_targetEyes);
+    const float right = DegreesToRight(toEyes);
+    constexpr float MostUpOrDown = 25;
+    const float down = std::clamp(DegreesDown(toEyes), -MostUpOrDown, MostUpOrDown);
+    const Vector3 wanted{down, std::clamp(right, -MaxHeadAngle, MaxHeadAngle), 0};
+
+    // Follow a moving player smoothly. A head that hasn't begun to turn starts with the player's direction.
+    constexpr float SmoothingPerSecond = 7;
+    const bool isTurned = m_turnedShare > 0;
+    m_direction = isTurned ? Lerp(m_direction, wanted, std::min(SmoothingPerSecond * seconds, 1.0f)) : wanted;
+
+    const bool isTooFarAside = std::abs(right) > MaxTargetAngle;
+    if (isTooFarAside) m_targetEyes = nullptr;
 }
 
 }  // namespace Hotfix

@@ -3,6 +3,10 @@
 #include "engine/scene/SceneObject.h"
 #include "session/figure/Figure.h"
 
+namespace Telvo::Zuzi::QEL::MetaCore {
+class NetworkPlayer;
+}
+
 namespace Hotfix {
 
 /// Makes a figure blink, and now and then turn its head to look a nearby player in the eyes. Apart from that,
@@ -28,24 +32,30 @@ private:
     void CloseEyes(float share);
     /// Chooses the next player to look at, or nobody for a while.
     void ChooseTarget();
+    /// Chooses this player if the figure can turn its head to the player's eyes, and if they are at most
+    /// `nearest` metres away. Then stores their distance in `nearest`.
+    void ConsiderPlayer(const Telvo::Zuzi::QEL::MetaCore::NetworkPlayer* player, float& nearest);
+    /// Returns the vector from the figure's eyes to other eyes, relative to the body's rotation.
     engine::Vector3 Towards(const engine::Transform& eyes) const;
     void TurnHead(float seconds);
+    /// Updates `m_direction`, and stops looking at a player who is too far to the side.
+    void FollowTarget(float seconds);
 
     engine::Ref<Figure> m_figure;
     engine::Ref<engine::Transform> m_head;
     engine::Ref<engine::SkinnedMeshRenderer> m_face;
-    /// `m_blinksIn`: seconds until the next blink; negative during a blink. `m_closed`: how far the lids are
-    /// closed, from 0 to 1.
-    float m_blinksIn = 0, m_closed = 0;
+    /// `m_blinksIn`: seconds until the next blink; negative during a blink. `m_closedShare`: how far the lids
+    /// are closed, from 0 to 1.
+    float m_blinksIn = 0, m_closedShare = 0;
 
-    /// `m_other`: the eyes that the figure looks at; null while it looks at no player. `m_changesIn`: seconds
-    /// until it looks somewhere else.
-    engine::Ref<engine::Transform> m_other;
+    /// `m_targetEyes`: the eyes that the figure looks at; null while it looks at no player. `m_changesIn`:
+    /// seconds until it looks somewhere else.
+    engine::Ref<engine::Transform> m_targetEyes;
     float m_changesIn = 0;
-    /// `m_turned`: how far the head has turned towards another player, from 0 to 1. `m_way`: direction of
-    /// that player relative to the body, as degrees down (x) and to the right (y).
-    float m_turned = 0;
-    engine::Vector3 m_way;
+    /// `m_turnedShare`: how far the head has turned towards another player, from 0 to 1. `m_direction`:
+    /// direction of that player relative to the body, as degrees down (x) and to the right (y).
+    float m_turnedShare = 0;
+    engine::Vector3 m_direction;
 };
 
 }  // namespace Hotfix

@@ -34,7 +34,12 @@ PortraitLoader::~PortraitLoader() {
 }
 
 void PortraitLoader::UpdateHeadIcon(uint64_t user, const std::string& headIcon) {
-    if (headIcon.empty() || std::exchange(headIcons[user], headIcon) == headIcon) return;
+    if (headIcon.empty()) return;
+    std::string& latest = headIcons[user];
+    if (latest == headIcon) return;
+    latest = headIcon;
+
+    // A running task notices the change by itself.
     engine::TaskHandle& renewal = renewals[user];
     if (!renewal.Running()) renewal = App::Instance()->StartTask(ReloadPortrait(user));
 }
@@ -42,14 +47,16 @@ void PortraitLoader::UpdateHeadIcon(uint64_t user, const std::string& headIcon) 
 /// Reloads a changed portrait wherever it's shown, but at most once every few seconds. Otherwise, a player
 /// could make everybody around download a hundred portraits a second.
 engine::Task<> PortraitLoader::ReloadPortrait(uint64_t user) {
-    constexpr double Rest = 5;
-    for (std::string last; last != headIcons[user];) {
-        last = headIcons[user];
+    constexpr double Pause = 5;
+    std::string reloaded;
+    while (reloaded != headIcons[user]) {
+        reloaded = headIcons[user];
         UserHeadIconTools::DeleteAvartarHeadRes(engine::ToText(user));
         for (PortraitLoader* loader : loaders) {
-            if (loader->m_request && loader->m_user == user) loader->Fetch();
+            const bool showsUser = loader->m_request && loader->m_user == user;
+            if (showsUser) loader->Fetch();
         }
-        co_await engine::Seconds(Rest);
+        co_await engine::Seconds(Pause);
     }
 }
 
@@ -61,17 +68,22 @@ void PortraitLoader::Load(engine::Component& owner, uint64_t user, std::function
 }
 
 void PortraitLoader::Fetch(double pause) {
+    // This ends the previous request: its callback finds that its pointer has expired.
     m_request = std::make_shared<int>();
+    // Request the portrait again after the pause, unless it arrives before.
     m_retry.Stop();
     m_retry = App::Instance()->StartTask(FetchAgain(pause));
-    const auto take = [this, request = std::weak_ptr(m_request)](int32_t code, const Sprite& picture) {
+
+    const auto onPicture = [this, request = std::weak_ptr(m_request)](int32_t code, const Sprite& picture) {
+        // The request has expired if another one has replaced it, or if the portrait was released.
         if (request.expired() || code != Utils::Success || !picture) return;
         m_retry.Stop();
         SetPicture(picture);
     };
-    Utils::GetAvartarHeadRes(engine::ToText(m_user), [owner = m_owner, take](const std::string& icon) {
-        if (owner) Utils::GetHeadIconSprite(icon, {owner.Get(), take});
-    });
+    const auto onHeadIcon = [owner = m_owner, onPicture](const std::string& headIcon) {
+        if (owner) Utils::GetHeadIconSprite(headIcon, {owner.Get(), onPicture});
+    };
+    Utils::GetAvartarHeadRes(engine::ToText(m_user), onHeadIcon);
 }
 
 engine::Task<> PortraitLoader::FetchAgain(double pause) {
@@ -80,16 +92,20 @@ engine::Task<> PortraitLoader::FetchAgain(double pause) {
 }
 
 void PortraitLoader::SetPicture(const Sprite& picture) {
-    const std::string before = m_picture && m_picture != picture ? m_picture->name : "";
+    const bool replacesOther = m_picture && m_picture != picture;
+    const std::string oldName = replacesOther ? m_picture->name : "";
     m_picture = picture;
     m_show(picture);
-    if (!before.empty()) LocalCacheTools::ReleaseUnusedSprite(before);
+    // The UI doesn't show the old portrait any more, so it can be released.
+    if (!oldName.empty()) LocalCacheTools::ReleaseUnusedSprite(oldName);
 }
 
 void PortraitLoader::Release() {
     m_request = nullptr;
     m_retry.Stop();
     if (!m_picture) return;
+
+    // Drop the picture before the call, which ignores pictures that are still used.
     const std::string name = m_picture->name;
     m_picture = nullptr;
     LocalCacheTools::ReleaseUnusedSprite(name);

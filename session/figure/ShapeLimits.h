@@ -20,23 +20,23 @@ class ShapeLimits {
 public:
     explicit ShapeLimits(const Table& table);
 
-    /// Moves a bone back within its limits. `restPlace` and `restTurn` are its rest pose. Resets all values
-    /// that no control of the editor changes, such as the rotations of the body's bones: only animations
-    /// change those.
-    void ClampBone(engine::Transform& bone, engine::Vector3 restPlace, engine::Vector3 restTurn) const;
+    /// Moves a bone back within its limits. `restPosition` and `restRotation` are its rest pose. Resets all
+    /// values that no control of the editor changes, such as the rotations of the body's bones: only
+    /// animations change those.
+    void ClampBone(engine::Transform& bone, engine::Vector3 restPosition, engine::Vector3 restRotation) const;
 
 private:
     /// Limits relative to the rest pose. For scales, they are factors.
     struct Range {
         engine::Vector3 least, most;
         /// Widens the range so that it includes `from` and `to`. If these two were made for the matching bone
-        /// on the other side of the body, set `turnsX` to negate their x, or `turnsOthers` to negate their y
+        /// on the other side of the body, set `negatesX` to negate their x, or `negatesYZ` to negate their y
         /// and z.
-        void Allow(engine::Vector3 from, engine::Vector3 to, bool turnsX, bool turnsOthers);
+        void Allow(engine::Vector3 from, engine::Vector3 to, bool negatesX, bool negatesYZ);
         engine::Vector3 Clamp(engine::Vector3 value) const;
     };
     struct Bone {
-        Range place, turn, size{engine::Vector3::One(), engine::Vector3::One()};
+        Range position, rotation, scale{engine::Vector3::One(), engine::Vector3::One()};
     };
     void Add(const std::string& bone, const Control& control, bool mirrored);
 

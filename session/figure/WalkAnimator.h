@@ -25,32 +25,35 @@ private:
     void MeasureSpeed(float seconds);
     bool HasLanded() const;
     void UpdateStanding(float seconds);
+    /// Plays the animation for walking or running. Blends into it within `blend` seconds.
+    void UpdateWalking(float blend);
+    /// Blends into an animation within `seconds`, unless this component has started the same one last.
     void Play(std::string_view state, float seconds);
     void SmoothTurn(float seconds);
 
     engine::Ref<NetworkAvatar> m_avatar;
     engine::Ref<engine::Animator> m_body;
-    engine::Ref<Telvo::Zuzi::QEL::MetaCore::BodyIK> m_bend;
+    engine::Ref<Telvo::Zuzi::QEL::MetaCore::BodyIK> m_bodyIK;
     /// Whether the avatar walks or runs. False while something else carries it, such as a vehicle.
-    bool m_moves = false;
+    bool m_isWalking = false;
     /// `m_speed`: horizontal speed, in metres per second. `m_position`: position in the last frame.
     float m_speed = 0;
     engine::Vector3 m_position;
-    /// `m_heading`: the avatar's direction in the last frame. `m_behind`: how far the body still has to turn
-    /// to face that direction. Both in degrees.
-    float m_heading = 0, m_behind = 0;
+    /// `m_heading`: the avatar's direction in the last frame. `m_remainingTurn`: how far the body still has
+    /// to turn to face that direction. Both in degrees.
+    float m_heading = 0, m_remainingTurn = 0;
 
     /// The animation that this component started last. Other code may start different ones on a standing
     /// body.
-    std::string_view m_shown = "idle";
+    std::string_view m_lastPlayed = "idle";
     /// Seconds until the body looks around; negative while it does.
-    float m_restsFor = 0;
+    float m_looksAroundIn = 0;
 
     enum class Air { None, Up, Landing };
     Air m_air = Air::None;
-    /// `m_floor`: height at which the current jump ends, in metres. `m_landingTime`: seconds since the avatar
-    /// began to land.
-    float m_floor = 0, m_landingTime = 0;
+    /// `m_landingHeight`: height at which the current jump ends, in metres. `m_landingTime`: seconds since
+    /// the avatar began to land.
+    float m_landingHeight = 0, m_landingTime = 0;
 };
 
 }  // namespace Hotfix

@@ -26,8 +26,9 @@ using namespace Telvo::Zuzi::QEL::Config::Define::Avatar;
 namespace {
 
 /// The parts on which every figure wears something: hair, top, trousers and shoes.
-constexpr ModelEquipmentPartEnum Needed[] = {ModelEquipmentPartEnum::头发, ModelEquipmentPartEnum::上衣,
-                                             ModelEquipmentPartEnum::裤子, ModelEquipmentPartEnum::鞋子};
+constexpr ModelEquipmentPartEnum RequiredParts[] = {
+    ModelEquipmentPartEnum::头发, ModelEquipmentPartEnum::上衣, ModelEquipmentPartEnum::裤子,
+    ModelEquipmentPartEnum::鞋子};
 
 /// Returns whether the slot belongs to the head. The head has a mesh of its own, which users with a headset
 /// don't see on their own figure.
@@ -53,14 +54,63 @@ std::string DyeableMaterial(const std::vector<FigurePiece>& pieces) {
     return "Shirt";
 }
 
+/// Creates the material that all figures of a gender share.
+Asset<engine::Material> MakeFigureMaterial() {
+    const auto material = Asset<engine::Material>::Make(engine::Shader::Find("Standard"), "Figure");
+    material->EnableKeyword("_DYED");
+    // Write depth even while a figure fades, or the teeth and other things inside the head would be visible.
+    material->SetInteger("_ZWrite", 1);
+    const bool isUrp = !GlobalData::Instance().pipeline.empty();
+    Telvo::APPFramework::ServiceManager::Get<IAvatarService>()->ChangeShader(isUrp, material);
+    return material;
+}
+
+/// Turns a body's model into a template for all bodies of this gender. Removes its meshes, because each
+/// figure gets its own when it's dressed. Keeps only three renderers: for the face, the head and the rest.
+void PrepareBodyTemplate(const engine::SceneObject& model) {
+    const Asset<engine::Material> material = MakeFigureMaterial();
+    std::vector<engine::SceneObject*> unused;
+    model.Walk(/*withInactive=*/true, [&](engine::SceneObject& object) {
+        const auto renderer = object.GetComponent<engine::SkinnedMeshRenderer>();
+        if (!renderer) return;
+        renderer->SetMesh(nullptr);
+        renderer->SetSharedMaterials({material});
+        renderer->bones.clear();
+        // Enlarge the bounds for culling, because animations such as sitting or dancing move the body out of
+        // the original bounds.
+        renderer->SetUpdateWhenOffScreen(true);
+
+        // Allow larger errors, in pixels, when the head with its hair ("head_mesh") and the clothed body
+        // ("left_hand_mesh") are drawn with fewer triangles at a distance. Hair and clothes are round, so
+        // such errors aren't visible.
+        const std::string name = object.Name();
+        if (name == "head_mesh")
+            renderer->tolerance = 0.6f;
+        else if (name == "left_hand_mesh")
+            renderer->tolerance = 1.3f;
+        else if (name != "face_mesh")
+            unused.push_back(&object);
+    });
+    for (engine::SceneObject* object : unused) object->Destroy();
+}
+
 }  // namespace
 
 engine::Task<> Wardrobe::WaitForTurn() {
-    constexpr int MostInAFrame = 4;
+    // Count the callers of each frame. When a frame has had enough of them, the others wait for the next one.
+    constexpr int MaxTurnsPerFrame = 4;
     while (true) {
         const uint64_t frame = engine::Application::Get().clock.FrameCount();
-        if (std::exchange(m_frame, frame) != frame) m_turns = 0;
-        if (m_turns++ < MostInAFrame) co_return;
+        const bool isNewFrame = frame != m_turnFrame;
+        if (isNewFrame) {
+            m_turnFrame = frame;
+            m_turnsInFrame = 0;
+        }
+
+        if (m_turnsInFrame < MaxTurnsPerFrame) {
+            ++m_turnsInFrame;
+            co_return;
+        }
         co_await engine::NextFrame();
     }
 }
@@ -68,14 +118,15 @@ engine::Task<> Wardrobe::WaitForTurn() {
 // --- Models
 
 std::shared_ptr<const Wardrobe::Pieces> Wardrobe::ReadPieces(const engine::SceneObject& model) {
-    model.Walk(true, [this](engine::SceneObject& object) {
+    // Store how the materials look. DyeOf() returns this when a figure gets its colours.
+    model.Walk(/*withInactive=*/true, [this](engine::SceneObject& object) {
         const auto renderer = object.GetComponent<engine::Renderer>();
         if (!renderer) return;
         for (const auto& material : renderer->SharedMaterials()) {
-            if (material)
-                m_dyes[material->name] = {material->ColourOrDefault("_Color"),
-                                          material->FloatOrDefault("_Roughness"),
-                                          material->FloatOrDefault("_Soft")};
+            if (!material) continue;
+            m_dyes[material->name] = {.colour = material->ColourOrDefault("_Color"),
+                                      .roughness = material->FloatOrDefault("_Roughness"),
+                                      .soft = material->FloatOrDefault("_Soft")};
         }
     });
     return std::make_shared<const Pieces>(PiecesOf(model));
@@ -86,6 +137,7 @@ engine::Task<std::shared_ptr<const Wardrobe::Pieces>> Wardrobe::FetchPieces(std:
     const auto load = engine::Catalog::OfClient().LoadAsset<Template>(key);
     co_await load;
     if (!load->Result()) co_return nullptr;
+    // Another task may have read the same model meanwhile.
     auto& pieces = m_pieces[key];
     if (!pieces) pieces = ReadPieces(load->Result()->Root());
     co_return pieces;
@@ -106,60 +158,39 @@ engine::Task<std::set<std::string>> Wardrobe::FetchMaterials(std::string id) {
 bool Wardrobe::Body::IsWoman() const { return staticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID; }
 
 engine::Task<std::shared_ptr<const Wardrobe::Body>> Wardrobe::FetchBody(bool woman) {
-    if (m_bodies[woman]) co_return m_bodies[woman];
+    // Other tasks may create the same body while this one waits, so check this again after each wait.
+    std::shared_ptr<const Body>& body = m_bodies[woman];
+    if (body) co_return body;
     const auto load = engine::Catalog::OfClient().LoadAsset<Template>(woman ? "Models/Avatar/Female.glb"
                                                                             : "Models/Avatar/Male.glb");
     co_await load;
-    if (!load->Result() || m_bodies[woman]) co_return m_bodies[woman];
+    if (!load->Result() || body) co_return body;
 
     const Asset<Template> model = load->Result();
     Pieces skin = *ReadPieces(model->Root());
     const auto isFace = [](const FigurePiece& piece) { return piece.mesh->BlendShapeCount() > 0; };
     const auto face = std::ranges::find_if(skin, isFace);
-    std::shared_ptr<const FigureMesh> figureMesh;
+    std::shared_ptr<const FigureMesh> faceMesh;
     if (face != skin.end()) {
         // Create the face's mesh only once: all figures of this gender share it. Their faces differ only in
         // the positions of the bones.
         const auto joining = engine::RunInBackground([face = *face] { return JoinPieces({&face}); });
-        figureMesh = std::make_shared<const FigureMesh>(co_await joining);
+        faceMesh = std::make_shared<const FigureMesh>(co_await joining);
         std::erase_if(skin, isFace);
     }
-    if (m_bodies[woman]) co_return m_bodies[woman];
-    // Turn the model into a template for all bodies of this gender. Remove its meshes, because each figure
-    // gets its own when it's dressed. Keep only three renderers: for the face, the head and the rest.
-    const auto material = Asset<engine::Material>::Make(engine::Shader::Find("Standard"), "Figure");
-    material->EnableKeyword("_DYED");
-    // Write depth even while a figure fades, or the teeth and other things inside the head would be visible.
-    material->SetInteger("_ZWrite", 1);
-    Telvo::APPFramework::ServiceManager::Get<IAvatarService>()->ChangeShader(
-        !GlobalData::Instance().pipeline.empty(), material);
-    std::vector<engine::SceneObject*> spare;
-    model->Root().Walk(true, [&](engine::SceneObject& object) {
-        const auto renderer = object.GetComponent<engine::SkinnedMeshRenderer>();
-        if (!renderer) return;
-        renderer->SetMesh(nullptr);
-        renderer->SetSharedMaterials({material});
-        renderer->bones.clear();
-        // Enlarge the bounds for culling, because animations such as sitting or dancing move the body out of
-        // the original bounds.
-        renderer->SetUpdateWhenOffScreen(true);
-        const std::string name = object.Name();
-        // Allow larger errors, in pixels, when the head with its hair ("head_mesh") and the clothed body
-        // ("left_hand_mesh") are drawn with fewer triangles at a distance. Hair and clothes are round, so
-        // such errors aren't visible.
-        if (name == "head_mesh") renderer->tolerance = 0.6f;
-        if (name == "left_hand_mesh") renderer->tolerance = 1.3f;
-        if (name != "face_mesh" && name != "head_mesh" && name != "left_hand_mesh") spare.push_back(&object);
-    });
-    for (engine::SceneObject* object : spare) object->Destroy();
+    if (body) co_return body;
+
+    PrepareBodyTemplate(model->Root());
     const int32_t id =
         woman ? AvatarDefine::AVATAR_STANDARD_FEMALE_ID : AvatarDefine::AVATAR_STANDARD_MALE_ID;
     // The first call for a model stores its current pose as the rest pose. So make this call before anything
     // moves the bones.
     AvatarBoneIniData::GetIniBoneData(id, model->Root().Transform());
-    m_bodies[woman] = std::make_shared<const Body>(
-        Body{model, id, std::make_shared<const Pieces>(std::move(skin)), figureMesh});
-    co_return m_bodies[woman];
+    body = std::make_shared<const Body>(Body{.model = model,
+                                             .staticId = id,
+                                             .skin = std::make_shared<const Pieces>(std::move(skin)),
+                                             .face = faceMesh});
+    co_return body;
 }
 
 // --- Outfits
@@ -172,75 +203,117 @@ engine::Task<> Wardrobe::WaitForTables() {
         const auto& tables = GlobalData::Instance().MainConfig;
         return tables && !tables->Configs().empty();
     });
+
+    // Wait for the models of clothes. If that takes long, tell the user, but only once for all figures.
     constexpr double Patience = 5;
     const auto hasModels = [] { return !AvatarClothingPropsManager::Instance().saveModelDict.Empty(); };
-    if (!co_await engine::UntilOrTimeout(Patience, hasModels) && !std::exchange(m_toldOfDelay, true))
+    const bool isInTime = co_await engine::UntilOrTimeout(Patience, hasModels);
+    if (!isInTime && !m_hasReportedDelay) {
+        m_hasReportedDelay = true;
         Telvo::Zuzi::QEL::UI::Utils::ShowTips("clothes_delayed");
+    }
     co_await engine::Until(hasModels);
-    m_toldOfDelay = false;
+    m_hasReportedDelay = false;
+
+    // Don't wait long for the server's list of items: without it, figures can wear the default clothes.
     co_await engine::UntilOrTimeout(Patience, &Wardrobe::HasItemList);
 }
 
 Wardrobe::Choices Wardrobe::ChooseModels(const std::string& equipment, bool woman) {
-    const auto& all = AvatarClothingPropsManager::Instance();
     Choices choices;
+    // The outfit's own items come first. Default clothes are only worn where these are missing.
+    if (!equipment.empty()) AddOutfit(equipment, woman, choices);
+    AddDefaultClothes(woman, choices);
+    return choices;
+}
+
+void Wardrobe::AddOutfit(const std::string& equipment, bool woman, Choices& choices) {
+    const auto& clothes = AvatarClothingPropsManager::Instance();
+    try {
+        bool isIdNotFound = false;
+        const auto outfit = clothes.NewCompressString2ItemDict(
+            equipment, isIdNotFound, woman ? AvatarGender::Female : AvatarGender::Male);
+        // The first model for a part is worn, so add the outfit's items before the base items underneath.
+        for (const auto* dict : {&outfit.itemDict, &outfit.baseDict}) {
+            for (const auto& [part, item] : *dict) AddChoice(clothes.FindSaveInfo(item.info.id), choices);
+        }
+    } catch (const std::exception& error) {
+        engine::LogWarning("Can't read an outfit, so parts of it are replaced by standard clothes: {0}",
+                           error.what());
+    }
+}
+
+void Wardrobe::AddDefaultClothes(bool woman, Choices& choices) {
+    const auto& tables = GlobalData::Instance().MainConfig;
+    const auto defaults = tables ? tables->GetConfig<CustomizationAvatarInitEquipData>() : nullptr;
+    if (!defaults) return;
+    for (const auto& [part, item] : defaults->StandardEquipData[woman]) {
+        const auto model = AvatarClothingPropsManager::Instance().FindSaveInfo(item->equip_path);
+        if (!model) continue;
+        // Use only clothes for the parts on which every figure wears something.
+        const ModelEquipmentPartEnum coveredPart{model->equipPart};
+        const bool isRequired = std::ranges::find(RequiredParts, coveredPart) != std::end(RequiredParts);
+        if (isRequired) AddChoice(model, choices);
+    }
+}
+
+void Wardrobe::AddChoice(const std::shared_ptr<const ModelInfo>& model, Choices& choices) {
+    if (!model) return;
     // Read the part of the body from the model, not from the outfit's text: the text may come from another
     // player, and may be wrong.
-    const auto add = [&](const std::string& id, bool onlyNeeded) {
-        const auto model = all.FindSaveInfo(id);
-        if (!model) return;
-        if (onlyNeeded &&
-            std::ranges::find(Needed, ModelEquipmentPartEnum{model->equipPart}) == std::end(Needed))
-            return;
-        auto& models = choices[model->equipPart];
-        constexpr size_t Enough = 3;
-        if (models.size() < Enough) models.push_back(model);
-    };
-    if (!equipment.empty()) {
-        try {
-            bool isIdNotFound = false;
-            const auto outfit = all.NewCompressString2ItemDict(
-                equipment, isIdNotFound, woman ? AvatarGender::Female : AvatarGender::Male);
-            for (const auto* dict : {&outfit.itemDict, &outfit.baseDict}) {
-                for (const auto& [part, item] : *dict) add(item.info.id, false);
-            }
-        } catch (const std::exception& error) {
-            engine::LogWarning("Can't read an outfit, so parts of it are replaced by standard clothes: {0}",
-                               error.what());
-        }
-    }
-    const auto& tables = GlobalData::Instance().MainConfig;
-    const auto first = tables ? tables->GetConfig<CustomizationAvatarInitEquipData>() : nullptr;
-    if (!first) return choices;
-    for (const auto& [part, item] : first->StandardEquipData[woman]) add(item->equip_path, true);
-    return choices;
+    auto& models = choices[model->equipPart];
+    // Models after the first one are only used if those before them can't be loaded.
+    constexpr size_t Enough = 3;
+    if (models.size() < Enough) models.push_back(model);
 }
 
 JoinedMesh Wardrobe::JoinOutfit(const std::vector<Worn>& worn, const Pieces& skin, bool head) {
     std::vector<const FigurePiece*> pieces;
+
+    // Add the skin that no item covers.
     for (const FigurePiece& piece : skin) {
-        const auto covers = [&](const Worn& one) { return FindSlot(*one.info, piece.slot) != nullptr; };
-        if (IsOnHead(piece.slot) == head && std::ranges::none_of(worn, covers)) pieces.push_back(&piece);
+        if (IsOnHead(piece.slot) != head) continue;
+        const auto covers = [&](const Worn& item) { return FindSlot(*item.info, piece.slot) != nullptr; };
+        if (std::ranges::none_of(worn, covers)) pieces.push_back(&piece);
     }
-    for (const Worn& own : worn) {
-        for (const FigurePiece& piece : *own.pieces) {
-            const auto* claim = FindSlot(*own.info, piece.slot);
-            const auto covers = [&](const Worn& other) {
-                const auto* stronger = FindSlot(*other.info, piece.slot);
-                return stronger && !stronger->lowPriority;
+
+    // Add the items. If several cover the same part of the body, those with a low priority are hidden there.
+    for (const Worn& item : worn) {
+        for (const FigurePiece& piece : *item.pieces) {
+            if (IsOnHead(piece.slot) != head) continue;
+            const auto* own = FindSlot(*item.info, piece.slot);
+            const bool hasLowPriority = own && own->lowPriority;
+            const auto hides = [&](const Worn& other) {
+                const auto* slot = FindSlot(*other.info, piece.slot);
+                return slot && !slot->lowPriority;
             };
-            const bool givesWay = claim && claim->lowPriority;
-            if (IsOnHead(piece.slot) == head && !(givesWay && std::ranges::any_of(worn, covers)))
-                pieces.push_back(&piece);
+            const bool isHidden = hasLowPriority && std::ranges::any_of(worn, hides);
+            if (!isHidden) pieces.push_back(&piece);
         }
     }
     JoinedMesh joined = JoinPieces(pieces);
+
     // Models of jackets include the front of a shirt. Give it the colour of the top below the jacket.
-    for (const Worn& own : worn) {
-        if (ModelEquipmentPartEnum{own.info->equipPart} == ModelEquipmentPartEnum::上衣)
-            std::ranges::replace(joined.materials, "Shirt", DyeableMaterial(*own.pieces));
+    for (const Worn& item : worn) {
+        const bool isTop = ModelEquipmentPartEnum{item.info->equipPart} == ModelEquipmentPartEnum::上衣;
+        if (isTop) std::ranges::replace(joined.materials, "Shirt", DyeableMaterial(*item.pieces));
     }
     return joined;
+}
+
+Wardrobe::Loads Wardrobe::StartLoading(const Choices& choices) const {
+    Loads loads;
+    for (const auto& [part, models] : choices) {
+        const std::string& file = models.front()->addressablePath;
+        if (!m_pieces.contains(file)) loads.push_back(engine::Catalog::OfClient().LoadAsset<Template>(file));
+    }
+    return loads;
+}
+
+void Wardrobe::ForgetUnusedOutfits() {
+    const auto isExpired = [](const auto& entry) { return entry.second.expired(); };
+    std::erase_if(m_outfits, isExpired);
+    std::erase_if(m_outfitsInWork, isExpired);
 }
 
 engine::Task<std::shared_ptr<const Wardrobe::OutfitMeshes>> Wardrobe::FetchOutfit(std::string equipment,
@@ -248,37 +321,39 @@ engine::Task<std::shared_ptr<const Wardrobe::OutfitMeshes>> Wardrobe::FetchOutfi
     const auto body = co_await FetchBody(woman);
     if (!body) co_return nullptr;
     const Choices choices = ChooseModels(equipment, woman);
+
     // Start to load all models at once. The next loop only waits for them.
-    std::vector<std::shared_ptr<engine::AssetLoad<Template>>> loads;
-    for (const auto& [part, models] : choices) {
-        if (!m_pieces.contains(models.front()->addressablePath))
-            loads.push_back(engine::Catalog::OfClient().LoadAsset<Template>(models.front()->addressablePath));
-    }
+    const Loads loads = StartLoading(choices);
+
+    // Wear the first model for each part of the body that can be loaded. Outfits of the same models share
+    // their meshes, so the name consists of the models' ids.
     std::vector<Worn> worn;
     std::string name = woman ? "f" : "m";
     for (const auto& [part, models] : choices) {
         for (const auto& model : models) {
             const auto pieces = co_await FetchPieces(model->addressablePath);
             if (!pieces) continue;
-            worn.push_back({model, pieces});
+            worn.push_back({.info = model, .pieces = pieces});
             name += " " + model->id;
             break;
         }
     }
+
     // If several figures need the same outfit at once, only the first one makes it, and the others wait.
-    while (!m_sewing[name].expired()) co_await engine::NextFrame();
+    while (!m_outfitsInWork[name].expired()) co_await engine::NextFrame();
     if (auto known = m_outfits[name].lock()) co_return known;
-    const auto sews = std::make_shared<char>();
-    m_sewing[name] = sews;
-    const auto isOver = [](const auto& entry) { return entry.second.expired(); };
-    std::erase_if(m_outfits, isOver);
-    std::erase_if(m_sewing, isOver);
+    // The entry expires with this variable, so it also ends if this task fails or is stopped.
+    const auto workMark = std::make_shared<char>();
+    m_outfitsInWork[name] = workMark;
+
+    ForgetUnusedOutfits();
+
     const auto joining = engine::RunInBackground([worn, skin = body->skin] {
-        return std::pair(JoinOutfit(worn, *skin, true), JoinOutfit(worn, *skin, false));
+        return std::pair(JoinOutfit(worn, *skin, /*head=*/true), JoinOutfit(worn, *skin, /*head=*/false));
     });
-    auto [head, whole] = co_await joining;
+    auto [headMesh, bodyMesh] = co_await joining;
     const auto outfit = std::make_shared<const OutfitMeshes>(
-        OutfitMeshes{FigureMesh(std::move(head)), FigureMesh(std::move(whole))});
+        OutfitMeshes{.head = FigureMesh(std::move(headMesh)), .body = FigureMesh(std::move(bodyMesh))});
     m_outfits[name] = outfit;
     co_return outfit;
 }

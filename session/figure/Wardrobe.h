@@ -80,19 +80,36 @@ private:
     };
 
     static Choices ChooseModels(const std::string& equipment, bool woman);
+    /// The next two functions add models to `choices`: those of an outfit, and those of the default clothes.
+    static void AddOutfit(const std::string& equipment, bool woman, Choices& choices);
+    static void AddDefaultClothes(bool woman, Choices& choices);
+    static void AddChoice(const std::shared_ptr<const ModelInfo>& model, Choices& choices);
+    /// Starts to load the first model for each part of the body, unless it was read before.
+    using Loads = std::vector<std::shared_ptr<engine::AssetLoad<engine::Template>>>;
+    Loads StartLoading(const Choices& choices) const;
+    /// Forgets outfits that nobody wears any more.
+    void ForgetUnusedOutfits();
+    /// Returns the meshes of the model file `key`, or null if it can't be loaded.
     engine::Task<std::shared_ptr<const Pieces>> FetchPieces(std::string key);
+    /// Returns the meshes of a model. Also stores how its materials look, for DyeOf().
     std::shared_ptr<const Pieces> ReadPieces(const engine::SceneObject& model);
+    /// Joins the meshes of worn items with the skin that they leave uncovered: those on the head if `head` is
+    /// true, otherwise all others.
     static JoinedMesh JoinOutfit(const std::vector<Worn>& worn, const Pieces& skin, bool head);
 
+    /// The meshes of all models that were loaded, by file.
     std::map<std::string, std::shared_ptr<const Pieces>> m_pieces;
+    /// The bodies of a man and a woman.
     std::shared_ptr<const Body> m_bodies[2];
     std::map<std::string, std::weak_ptr<const OutfitMeshes>> m_outfits;
     /// Outfits whose meshes are being made, by name. An entry expires when the task that makes them ends.
-    std::map<std::string, std::weak_ptr<char>> m_sewing;
+    std::map<std::string, std::weak_ptr<char>> m_outfitsInWork;
     std::map<std::string, Dye> m_dyes;
-    uint64_t m_frame = 0;
-    int m_turns = 0;
-    bool m_toldOfDelay = false;
+    /// `m_turnsInFrame`: how many callers of WaitForTurn() had their turn in the frame `m_turnFrame`.
+    uint64_t m_turnFrame = 0;
+    int m_turnsInFrame = 0;
+    /// Whether the user has been told that clothes arrive late.
+    bool m_hasReportedDelay = false;
 };
 
 }  // namespace Hotfix

@@ -20,6 +20,7 @@ using namespace Telvo::Zuzi::QEL;
 using Avatar::AvatarBodyFaceMaker;
 using Avatar::AvatarBoneUtils;
 using Config::Define::Avatar::AvatarBoneIniData;
+using Config::Define::Avatar::BoneIniData;
 using Config::Define::Avatar::BoneItem;
 using Config::Define::Avatar::UnsetNumber;
 using CustomizeAvatar::Protocol::ICustomizeAvatarService;
@@ -28,69 +29,122 @@ using Control = BodyShape::Control;
 
 namespace {
 
+/// The rest pose and the texts of looks hold the values of bones multiplied by this factor.
 constexpr float Factor = AvatarBodyFaceMaker::Factor;
+/// The axes of a vector, to go through them by index.
 constexpr float Vector3::*Axes[] = {&Vector3::x, &Vector3::y, &Vector3::z};
 
 std::shared_ptr<ICustomizeAvatarService> Service() {
     return Telvo::APPFramework::ServiceManager::Get<ICustomizeAvatarService>();
 }
 
-/// What a control changes on a bone: its scale, rotation or position. The limits are relative to the rest
-/// pose; for scales, they are factors.
-struct Change {
-    Vector3 (Transform::*read)() const;
-    void (ICustomizeAvatarService::*write)(Transform*, Transform*, float, int32_t, SYMMETRY_TYPE);
+/// The limits between which a control changes a bone's scale, rotation or position. They are relative to the
+/// rest pose; for scales, they are factors.
+struct ControlRange {
     Vector3 least, most;
     /// The value that leaves the bone in its rest pose.
-    float none = 0;
+    float neutral = 0;
 
-    static Change Of(const Control& control) {
+    static ControlRange Of(const Control& control) {
         switch (control.ctrlFactor) {
             case Control::CONTROL_FACTOR_SCALE:
-                return {&Transform::LocalScale, &ICustomizeAvatarService::SetBoneScale, control.scaleMin[0],
-                        control.scaleMax[0], 1};
+                return {.least = control.scaleMin[0], .most = control.scaleMax[0], .neutral = 1};
             case Control::CONTROL_FACTOR_ROTATION:
-                return {&Transform::LocalEuler, &ICustomizeAvatarService::SetBoneRotation,
-                        control.rotationMin[0], control.rotationMax[0]};
+                return {.least = control.rotationMin[0], .most = control.rotationMax[0]};
             default:
-                return {&Transform::LocalPosition, &ICustomizeAvatarService::SetBonePosition,
-                        control.positionMin[0], control.positionMax[0]};
+                return {.least = control.positionMin[0], .most = control.positionMax[0]};
         }
     }
+
+    /// Returns whether the control changes this axis.
     bool Has(float Vector3::*axis) const { return least.*axis != UnsetNumber && most.*axis != UnsetNumber; }
+
+    /// Converts the position of a slider to a value: 0 is the lower limit, 0.5 the rest pose, and 1 the upper
+    /// limit.
     float ValueAt(float Vector3::*axis, float share) const {
-        return share < 0.5f ? engine::Lerp(least.*axis, none, share * 2)
-                            : engine::Lerp(none, most.*axis, share * 2 - 1);
+        return share < 0.5f ? engine::Lerp(least.*axis, neutral, share * 2)
+                            : engine::Lerp(neutral, most.*axis, share * 2 - 1);
     }
+    /// Converts a value to the position of the slider; the opposite of ValueAt().
     float ShareOf(float Vector3::*axis, float value) const {
-        const float limit = value < none ? least.*axis : most.*axis;
-        if (limit == none) return 0.5f;
-        const float way = engine::Clamp01((value - none) / (limit - none)) / 2;
-        return value < none ? 0.5f - way : 0.5f + way;
+        const bool isBelowRest = value < neutral;
+        const float limit = isBelowRest ? least.*axis : most.*axis;
+        if (limit == neutral) return 0.5f;
+        const float fromMiddle = engine::Clamp01((value - neutral) / (limit - neutral)) / 2;
+        return isBelowRest ? 0.5f - fromMiddle : 0.5f + fromMiddle;
     }
 };
 
 /// Converts a vector to text. Returns an empty text if it equals `rest`, its value in the rest pose: the text
 /// of a look only contains what the user has changed.
 std::string WriteVector(Vector3 value, Vector3 rest) {
-    bool changed = false;
+    // Differences up to this size are only rounding errors.
+    constexpr float Tolerance = 0.2f;
+    bool hasChanged = false;
     std::vector<std::string> numbers;
     for (float Vector3::*axis : Axes) {
         const float number = std::round(value.*axis * Factor * 10) / 10;
-        changed |= std::abs(number - rest.*axis) > 0.2f;
+        hasChanged |= std::abs(number - rest.*axis) > Tolerance;
         numbers.push_back(engine::ToText(number));
     }
-    return changed ? "(" + engine::Join(numbers, ",") + ")" : "";
+    return hasChanged ? "(" + engine::Join(numbers, ",") + ")" : "";
 }
 
 /// Returns which value the matching bone on the other side of the body gets: the same or the negated one.
 /// Mirroring negates x of positions, and y and z of rotations. A negated scale would turn the bone inside
 /// out.
 SYMMETRY_TYPE SymmetryOf(Control::ControlFactor factor, int32_t axis) {
-    const bool turned = factor == Control::CONTROL_FACTOR_POSITION
-                            ? axis == 0
-                            : factor == Control::CONTROL_FACTOR_ROTATION && axis != 0;
-    return turned ? SYMMETRY_TYPE::SYMMETRY_TYPE_0 : SYMMETRY_TYPE::SYMMETRY_TYPE_1;
+    const bool isNegated = (factor == Control::CONTROL_FACTOR_POSITION && axis == 0) ||
+                           (factor == Control::CONTROL_FACTOR_ROTATION && axis != 0);
+    return isNegated ? SYMMETRY_TYPE::SYMMETRY_TYPE_0 : SYMMETRY_TYPE::SYMMETRY_TYPE_1;
+}
+
+/// Sets one axis of a bone's scale, rotation or position. `twin` is the matching bone on the other side, or
+/// null if only one bone changes.
+void SetBone(Control::ControlFactor factor, Transform* bone, Transform* twin, float value, int32_t axis) {
+    const SYMMETRY_TYPE symmetry = SymmetryOf(factor, axis);
+    switch (factor) {
+        case Control::CONTROL_FACTOR_SCALE:
+            Service()->SetBoneScale(bone, twin, value, axis, symmetry);
+            break;
+        case Control::CONTROL_FACTOR_ROTATION:
+            Service()->SetBoneRotation(bone, twin, value, axis, symmetry);
+            break;
+        default:
+            Service()->SetBonePosition(bone, twin, value, axis, symmetry);
+    }
+}
+
+/// Returns the bone's scale, rotation or position.
+Vector3 ReadBone(Control::ControlFactor factor, const Transform& bone) {
+    switch (factor) {
+        case Control::CONTROL_FACTOR_SCALE:
+            return bone.LocalScale();
+        case Control::CONTROL_FACTOR_ROTATION:
+            return engine::ToSignedDegrees(bone.LocalEuler());
+        default:
+            return bone.LocalPosition();
+    }
+}
+
+/// Returns the rotation or position to which a control's limits are relative. Scales are absolute.
+Vector3 OriginOf(Control::ControlFactor factor, const BoneIniData& rest) {
+    switch (factor) {
+        case Control::CONTROL_FACTOR_SCALE:
+            return {};
+        case Control::CONTROL_FACTOR_ROTATION:
+            return rest.rotation / Factor;
+        default:
+            return rest.pos / Factor;
+    }
+}
+
+/// Converts a position or rotation of a ready-made shape, which is relative to the rest pose, to an absolute
+/// one. Also multiplies it by `Factor`, as `rest` is.
+void MakeAbsolute(Vector3& value, Vector3 rest) {
+    for (float Vector3::*axis : Axes) {
+        if (value.*axis != UnsetNumber) value.*axis = value.*axis * Factor + rest.*axis;
+    }
 }
 
 }  // namespace
@@ -101,7 +155,7 @@ BodyShape::BodyShape(const Wardrobe::Body& body, std::set<std::string> faceBones
     m_root = root;
     root->SurviveSceneLoads();
     if (const auto animator = root->GetComponent<engine::Animator>()) animator->SetEnabled(false);
-    root->Walk(true,
+    root->Walk(/*withInactive=*/true,
                [this](SceneObject& bone) { m_bones.BoneDic.try_emplace(bone.Name(), &bone.Transform()); });
     m_bones.RotateRoot = m_bones.BoneDic["Body"];
     AvatarBoneUtils::ResetBone(m_staticId, &root->Transform());
@@ -142,21 +196,28 @@ std::string BodyShape::Write() const {
     engine::JsonData table = engine::JsonData::Object();
     for (const auto& [name, rest] : RestPose()) {
         const Transform* bone = Find(name);
-        if (!bone || bone == m_bones.RotateRoot.Get() || bone == &m_root->Transform()) continue;
+        const bool isRoot = bone == m_bones.RotateRoot.Get() || bone == &m_root->Transform();
+        if (!bone || isRoot) continue;
+
+        const std::string position = WriteVector(bone->LocalPosition(), rest.pos);
+        const std::string scale = WriteVector(bone->LocalScale(), rest.scale);
         // Write rotations only for the face, because animations rotate the bones of the body.
-        const std::string place = WriteVector(bone->LocalPosition(), rest.pos),
-                          size = WriteVector(bone->LocalScale(), rest.scale),
-                          turn = m_faceBones.contains(name)
-                                     ? WriteVector(engine::ToSignedDegrees(bone->LocalEuler()), rest.rotation)
-                                     : "";
-        if (place.empty() && size.empty() && turn.empty()) continue;
+        std::string rotation;
+        if (m_faceBones.contains(name))
+            rotation = WriteVector(engine::ToSignedDegrees(bone->LocalEuler()), rest.rotation);
+
+        const bool hasChanged = !position.empty() || !scale.empty() || !rotation.empty();
+        if (!hasChanged) continue;
         engine::JsonData& row = table[engine::ToText(table.Count())];
         row["controlname"] = name;
-        row["position"] = place;
-        row["rotation"] = turn;
-        row["scale"] = size;
+        row["position"] = position;
+        row["rotation"] = rotation;
+        row["scale"] = scale;
     }
-    return table.Write() + "#" + engine::ToText(m_bones.RotateRoot->LocalPosition().y) + "#";
+    // The text of a look has three pieces with "#" between them: bones, height and colours. The caller adds
+    // the colours.
+    const float height = m_bones.RotateRoot->LocalPosition().y;
+    return table.Write() + "#" + engine::ToText(height) + "#";
 }
 
 void BodyShape::Read(const std::string& surfaceEx) {
@@ -171,35 +232,34 @@ void BodyShape::Set(const Control& control, float share) {
     const std::string& name = control.controlName[0];
     Transform* bone = Find(name);
     if (!bone) return;
-    Transform* twin = control.mirror[0] == 1 ? Find(MirroredBone(name)) : nullptr;
-    const Change change = Change::Of(control);
+    const bool changesBothSides = control.mirror[0] == 1;
+    Transform* twin = changesBothSides ? Find(MirroredBone(name)) : nullptr;
+
     const auto rest = RestPose().find(name);
-    const Vector3 from =
-        rest == RestPose().end() || control.ctrlFactor == Control::CONTROL_FACTOR_SCALE ? Vector3()
-        : control.ctrlFactor == Control::CONTROL_FACTOR_ROTATION ? rest->second.rotation / Factor
-                                                                 : rest->second.pos / Factor;
+    const Vector3 origin = rest == RestPose().end() ? Vector3() : OriginOf(control.ctrlFactor, rest->second);
+    const ControlRange range = ControlRange::Of(control);
     for (int32_t i = 0; i < 3; ++i) {
-        if (!change.Has(Axes[i])) continue;
-        (Service().get()->*change.write)(bone, twin, from.*Axes[i] + change.ValueAt(Axes[i], share), i,
-                                         SymmetryOf(control.ctrlFactor, i));
+        if (!range.Has(Axes[i])) continue;
+        const float value = origin.*Axes[i] + range.ValueAt(Axes[i], share);
+        SetBone(control.ctrlFactor, bone, twin, value, i);
     }
     StandOnFeet();
 }
 
 float BodyShape::ValueOf(const Control& control) const {
+    // The middle of a slider stands for the rest pose.
+    constexpr float Middle = 0.5f;
     const Transform* bone = Find(control.controlName[0]);
     const auto rest = RestPose().find(control.controlName[0]);
-    if (!bone || rest == RestPose().end()) return 0.5f;
-    const Change change = Change::Of(control);
-    Vector3 value = (bone->*change.read)();
-    if (control.ctrlFactor == Control::CONTROL_FACTOR_ROTATION)
-        value = engine::ToSignedDegrees(value) - rest->second.rotation / Factor;
-    else if (control.ctrlFactor != Control::CONTROL_FACTOR_SCALE)
-        value -= rest->second.pos / Factor;
+    if (!bone || rest == RestPose().end()) return Middle;
+
+    const Vector3 value = ReadBone(control.ctrlFactor, *bone) - OriginOf(control.ctrlFactor, rest->second);
+    // Set() moves all axes of a control together, so the first one tells the slider's position.
+    const ControlRange range = ControlRange::Of(control);
     for (float Vector3::*axis : Axes) {
-        if (change.Has(axis)) return change.ShareOf(axis, value.*axis);
+        if (range.Has(axis)) return range.ShareOf(axis, value.*axis);
     }
-    return 0.5f;
+    return Middle;
 }
 
 void BodyShape::Reset(ControlType part) {
@@ -211,19 +271,14 @@ void BodyShape::Apply(const Shape& shape) {
     if (!shape.model) return;
     Reset(shape.controlType);
     for (const auto& [id, bones] : shape.model->allBoneData) {
-        // In ready-made shapes, positions and rotations are relative to the rest pose. Make them absolute.
         std::vector<BoneItem> items = bones;
         for (BoneItem& item : items) {
             const auto rest = RestPose().find(item.controlName);
             if (rest == RestPose().end()) continue;
-            const auto place = [](Vector3& value, Vector3 from) {
-                for (float Vector3::*axis : Axes) {
-                    if (value.*axis != UnsetNumber) value.*axis = value.*axis * Factor + from.*axis;
-                }
-            };
-            place(item.position, rest->second.pos);
-            place(item.rotation, rest->second.rotation);
-            place(item.scale, {});
+            MakeAbsolute(item.position, rest->second.pos);
+            MakeAbsolute(item.rotation, rest->second.rotation);
+            // Scales are absolute already, and only get the factor.
+            MakeAbsolute(item.scale, {});
         }
         Service()->CustomizeAvatarByTemplate(shape.controlType, m_bones, items, m_faceBones, [](int32_t) {});
     }
@@ -245,10 +300,13 @@ void BodyShape::ApplyFace(const LOM::Ivra::BonePointData& face, const FaceNodes&
     LOM::Ivra::FigureObject figure(woman ? LOM::Ivra::GenderType::Female : LOM::Ivra::GenderType::Male,
                                    nullptr, &m_root->Transform(), nodes);
     figure.SetPartBone(face);
+
+    // Generated faces can exceed the limits of the editor's controls.
     for (const std::string& name : m_faceBones) {
+        Transform* bone = Find(name);
         const auto rest = RestPose().find(name);
-        if (Transform* bone = Find(name); bone && rest != RestPose().end())
-            m_limits.ClampBone(*bone, rest->second.pos / Factor, rest->second.rotation / Factor);
+        if (!bone || rest == RestPose().end()) continue;
+        m_limits.ClampBone(*bone, rest->second.pos / Factor, rest->second.rotation / Factor);
     }
 }
 
@@ -261,12 +319,15 @@ BodyShape::Face BodyShape::WriteFace(const FaceNodes& nodes) const {
         const Transform* bone = Find(name);
         const auto rest = RestPose().find(name);
         if (!bone || rest == RestPose().end()) continue;
-        const Vector3 moves[] = {bone->LocalPosition() - rest->second.pos / Factor,
-                                 engine::ToSignedDegrees(bone->LocalEuler()) - rest->second.rotation / Factor,
-                                 bone->LocalScale() - rest->second.scale / Factor};
+
+        // Generated faces hold differences from the rest pose, so convert the values to such differences.
+        const Vector3 position = bone->LocalPosition() - rest->second.pos / Factor;
+        const Vector3 rotation = engine::ToSignedDegrees(bone->LocalEuler()) - rest->second.rotation / Factor;
+        const Vector3 scale = bone->LocalScale() - rest->second.scale / Factor;
         face.m_name.push_back(name);
         auto& values = face.m_faceNodeDatas.emplace_back();
-        for (const Vector3& move : moves) values.push_back({move.x, move.y, move.z});
+        for (const Vector3& value : {position, rotation, scale})
+            values.push_back({value.x, value.y, value.z});
     }
     return face;
 }

@@ -45,34 +45,36 @@ void FittingRoom::OnEnabled() {
     footer->Find("Save")->GetComponent<engine::ui::Button>()->SetInteractable(true);
     m_role = ServiceManager::Get<IWorldService>()->GetCurrentPlayer();
     // The user may have changed the look on another device. Load it, unless there are unsaved changes.
-    if (m_draft && m_draft->ToLook() == m_savedLook) StartTask(LoadLook());
+    if (m_draft && !HasUnsavedChanges()) StartTask(LoadLook());
 }
 
 void FittingRoom::OnStarted() {
     m_listFiller = std::make_unique<ListFiller>(*templates);
-    const auto press = [this](const char* button, engine::Event<>::Handler action) {
+    const auto connect = [this](const char* button, engine::Event<>::Handler action) {
         Owner().Find(button)->GetComponent<engine::ui::Button>()->onClick += std::move(action);
     };
-    press("Back", {this, &FittingRoom::AskToClose});
-    press("Panel/Footer/Reset", {this, &FittingRoom::Reset});
-    press("Panel/Footer/Save", {this, [this] { StartTask(Save()); }});
+    connect("Back", {this, &FittingRoom::AskToClose});
+    connect("Panel/Footer/Reset", {this, &FittingRoom::Reset});
+    connect("Panel/Footer/Save", {this, [this] { StartTask(Save()); }});
+
     // Keep the player from moving while the window is open.
     m_walk = Player::Instance()->GetComponent<MetaCore::PlayerJoystickController>();
     m_teleport = MoveTeleport::instance();
     LetWalk(false);
+
     StartTask(LoadLook());
 }
 
 void FittingRoom::OnFrame() {
     // During a call, make room for the call's card above the mirror, so that it doesn't cover the figure's
     // head. In a headset, the card hangs above the whole window.
-    constexpr float Card = 200;
-    const bool isBelow = UserPart<Calls>().CurrentState() > Calls::State::ShowingPlayer && !App::IsVR();
-    const float above = isBelow ? Card : 0;
-    engine::RectangleTransform& room = *engine::RectangleTransform::Of(*mirror->Owner().Parent());
-    if (room.SizeDelta().y == -above) return;
-    room.SetSizeDelta({room.SizeDelta().x, -above});
-    room.SetAnchoredPosition({0, -above / 2});
+    constexpr float CardHeight = 200;
+    const bool needsRoom = UserPart<Calls>().HasCall() && !App::IsVR();
+    const float above = needsRoom ? CardHeight : 0;
+    engine::RectangleTransform& frame = *engine::RectangleTransform::Of(*mirror->Owner().Parent());
+    if (frame.SizeDelta().y == -above) return;
+    frame.SetSizeDelta({frame.SizeDelta().x, -above});
+    frame.SetAnchoredPosition({0, -above / 2});
 }
 
 void FittingRoom::OnDestroyed() {
@@ -81,11 +83,15 @@ void FittingRoom::OnDestroyed() {
 }
 
 void FittingRoom::AskToClose() {
-    if (!m_draft || m_draft->ToLook() == m_savedLook) return Close();
+    if (!HasUnsavedChanges()) {
+        Close();
+        return;
+    }
+    const auto onAnswer = [](bool leaves) {
+        if (leaves) Close();
+    };
     m_question.Ask(Localization::Get("fitting_leaves"), Localization::Get("fitting_leaves_text"),
-                   Localization::Get("fitting_stay"), Localization::Get("fitting_leave"), [](bool leaves) {
-                       if (leaves) Close();
-                   });
+                   Localization::Get("fitting_stay"), Localization::Get("fitting_leave"), onAnswer);
 }
 
 void FittingRoom::LetWalk(bool walks) {
@@ -98,8 +104,10 @@ engine::Task<> FittingRoom::LoadLook() {
     // next login. Don't show a different look instead, because saving it would overwrite the user's own.
     if (m_role) {
         Look look{m_role->Equipment, m_role->SurfaceEx};
-        co_await StartDraft(m_role->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID, std::move(look));
+        const bool woman = m_role->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID;
+        co_await StartDraft(woman, std::move(look));
     }
+
     if (m_draft) {
         m_savedLook = m_draft->ToLook();
         AddPages();
@@ -116,10 +124,12 @@ engine::Task<> FittingRoom::StartDraft(bool woman, Look look) {
     const auto controls = tables ? tables->GetConfig<CustomizationAvatarControlData>() : nullptr;
     const auto face = tables ? tables->GetConfig<CustomizationAvatarFaceNodeData>() : nullptr;
     if (!body || !controls || !face) co_return;
+
     m_body = body;
     m_draft = std::make_unique<LookDraft>(*body, face->FaceNodeSet, ShapeLimits(*controls));
     m_draft->SetLook(look);
-    mirror->ShowBody(body).OnDressed += {this, [this] { m_listFiller->Refresh(); }};
+    Figure& figure = mirror->ShowBody(body);
+    figure.OnDressed += {this, [this] { m_listFiller->Refresh(); }};
     OnClothesChanged();
 }
 
@@ -127,29 +137,40 @@ engine::Task<> FittingRoom::Save() {
     if (!m_draft) co_return;
     // After a new login, this window may show an outdated look. It's updated when the window appears again
     // after a loading screen. Don't save the look before that.
-    if (ServiceManager::Get<IWorldService>()->GetCurrentPlayer() != m_role)
-        co_return UI::Utils::ShowTips("fitting_unsaved");
+    const bool isOutdated = ServiceManager::Get<IWorldService>()->GetCurrentPlayer() != m_role;
+    if (isOutdated) {
+        UI::Utils::ShowTips("fitting_unsaved");
+        co_return;
+    }
+
     const engine::Ref<engine::ui::Button> button = footer->Find("Save")->GetComponent<engine::ui::Button>();
     button->SetInteractable(false);
-    const double pressed = engine::Now();
+    const double pressedAt = engine::Now();
+
     const Look look = m_draft->ToLook();
     const bool woman = m_draft->gender == LookDraft::Gender::Female;
     const auto body = static_cast<uint64_t>(m_body->staticId);
-    const engine::AwaitableCallback<NetworkErrorCode, MetaCore::Text> answer;
-    NetworkManager::Instance()->ChangeRole({}, true, body, true, woman, false, 0, "", look.equipment,
-                                           look.surfaceEx, answer);
-    constexpr double Limit = 20;
-    const auto got = co_await answer.WithTimeout(Limit);
-    const bool saved = got && std::get<0>(*got) == NetworkErrorCode::Success;
-    UI::Utils::ShowTips(saved ? "fitting_saved" : "fitting_unsaved");
-    if (saved) {
+    const engine::AwaitableCallback<NetworkErrorCode, MetaCore::Text> onResponse;
+    NetworkManager::Instance()->ChangeRole(/*name=*/{}, /*hasStaticId=*/true, body, /*hasGender=*/true, woman,
+                                           /*hasFaceModeId=*/false, /*faceModeId=*/0, /*faces=*/"",
+                                           look.equipment, look.surfaceEx, onResponse);
+    constexpr double Timeout = 20;
+    const auto response = co_await onResponse.WithTimeout(Timeout);
+    const bool isSaved = response && std::get<0>(*response) == NetworkErrorCode::Success;
+    UI::Utils::ShowTips(isSaved ? "fitting_saved" : "fitting_unsaved");
+
+    if (isSaved) {
         m_savedLook = look;
         // Wait a moment before closing the window. Otherwise, the second click of a double-click would press
         // a button behind it, such as "Send" in a chat.
         constexpr double Reaction = 0.5;
-        co_await engine::Seconds(pressed + Reaction - engine::Now());
+        co_await engine::Seconds(pressedAt + Reaction - engine::Now());
         // Stay open if the user has made more changes while the look was being saved.
-        if (m_draft->ToLook() == look) co_return Close();
+        const bool hasNewChanges = m_draft->ToLook() != look;
+        if (!hasNewChanges) {
+            Close();
+            co_return;
+        }
     }
     button->SetInteractable(true);
 }
@@ -158,8 +179,9 @@ engine::Task<> FittingRoom::Save() {
 
 void FittingRoom::Reset() {
     if (!m_draft) return;
-    m_draft->shape.Reset(m_page == Page::Face ? BodyShape::ControlType::CONTROL_HEAD
-                                              : BodyShape::ControlType::CONTROL_BODY);
+    const bool resetsFace = m_page == Page::Face;
+    m_draft->shape.Reset(resetsFace ? BodyShape::ControlType::CONTROL_HEAD
+                                    : BodyShape::ControlType::CONTROL_BODY);
     OnShapeChanged();
     m_listFiller->Refresh();
 }
@@ -180,8 +202,10 @@ void FittingRoom::OnColoursChanged() {
 }
 
 engine::Task<> FittingRoom::LoadMaterials() {
+    // Use a copy of the list, because the user can change clothes while a model is being loaded.
     std::vector<LookDraft::Item> worn;
     for (const auto& [part, item] : m_draft->WornItems()) worn.push_back(item);
+
     for (const LookDraft::Item& item : worn) {
         const std::string model = m_draft->ModelOf(item);
         if (!m_materials.contains(model))

@@ -39,20 +39,22 @@ using Telvo::APPFramework::Utility::App;
 
 namespace {
 
+/// Number of the part of the body that hair covers.
+constexpr int32_t HairPart = 30;
 /// The parts of the body that clothes cover, with the names that the web service uses for them.
 constexpr struct {
     int32_t part;
     const char* name;
-} Parts[] = {{30, "hair"},   {102, "top"}, {103, "coat"},     {104, "bottom"},
-             {106, "shoes"}, {101, "hat"}, {2003, "glasses"}, {2008, "bag"}};
+} Parts[] = {{HairPart, "hair"}, {102, "top"}, {103, "coat"},     {104, "bottom"},
+             {106, "shoes"},     {101, "hat"}, {2003, "glasses"}, {2008, "bag"}};
 
 /// Runs a request. If that takes too long, cancels the request and returns false.
 engine::Task<bool> RunWithTimeout(engine::Task<> request) {
-    constexpr double Patience = 20;
+    constexpr double Timeout = 20;
     engine::TaskHandle work = App::Instance()->StartTask(std::move(request));
-    const bool ended = co_await engine::UntilOrTimeout(Patience, [&work] { return !work.Running(); });
+    const bool isInTime = co_await engine::UntilOrTimeout(Timeout, [&work] { return !work.Running(); });
     work.Stop();
-    co_return ended;
+    co_return isInTime;
 }
 
 /// Returns the nodes that generated faces consist of. Each node names the bone that it moves. Empty if the
@@ -63,9 +65,10 @@ engine::Task<BodyShape::FaceNodes> FetchFaceNodes() {
     co_return nodes.DataObj().value_or(BodyShape::FaceNodes());
 }
 
-engine::Colour ColourFromRgb(int32_t stamp) {
-    const auto part = [&](int shift) { return static_cast<float>(stamp >> shift & 0xFF) / 255; };
-    return {part(16), part(8), part(0), 1};
+/// Converts a colour from the format of the web service, 0xRRGGBB.
+engine::Colour ColourFromRgb(int32_t rgb) {
+    const auto channel = [&](int shift) { return static_cast<float>(rgb >> shift & 0xFF) / 255; };
+    return {channel(16), channel(8), channel(0), 1};
 }
 
 /// Adapts the name of a material to a gender. Materials of the body begin with "CF_" for women and with "CM_"
@@ -75,8 +78,11 @@ std::string MaterialForGender(std::string material, bool woman) {
     return material;
 }
 
+/// Converts a colour to 0xRRGGBB. Returns 0 for an item in its original colour.
 int32_t ToRgb(const std::optional<engine::Colour>& colour) {
-    return colour ? static_cast<int32_t>(std::stoul(ToHex(*colour).substr(1), nullptr, 16)) : 0;
+    if (!colour) return 0;
+    const std::string digits = ToHex(*colour).substr(1);
+    return static_cast<int32_t>(std::stoul(digits, nullptr, /*base=*/16));
 }
 
 }  // namespace
@@ -84,35 +90,49 @@ int32_t ToRgb(const std::optional<engine::Colour>& colour) {
 void FittingRoom::ShowGeneratorPage() {
     mirror->SetView(nullptr);
     SceneObject& ideas = m_listFiller->Add("Ideas", *list);
+
+    // Show the text and the choice that the user has left here.
     const engine::Ref<SceneObject> field = ideas.Find("Sentence/Field");
     const engine::Ref<Toggle> changes = ideas.Find("Changes")->GetComponent<Toggle>();
     SetTextIn(*field, m_sentence);
     changes->SetIsOn(m_onlyChanges);
     changes->onValueChanged += {&ideas, [this](bool on) { m_onlyChanges = on; }};
-    const auto make = [this, field, changes] {
+
+    const auto generate = [this, field, changes] {
         CommitComposition(*field);
         const std::string sentence(engine::Trim(TextIn(*field)));
         if (!sentence.empty()) StartGenerator(GenerateFromSentence(sentence, changes->IsOn()));
     };
-    ideas.Find("Sentence/Make")->GetComponent<engine::ui::Button>()->onClick += {&ideas, make};
-    if (const auto line = field->GetComponent<engine::ui::InputField>())
-        line->onSubmit += {&ideas, [make](const std::string&) { make(); }};
-    SceneObject& row = *ideas.Find("Photos");
+    ideas.Find("Sentence/Make")->GetComponent<engine::ui::Button>()->onClick += {&ideas, generate};
+    if (const auto input = field->GetComponent<engine::ui::InputField>())
+        input->onSubmit += {&ideas, [generate](const std::string&) { generate(); }};
+
+    AddPhotos(*ideas.Find("Photos"));
+}
+
+void FittingRoom::AddPhotos(SceneObject& row) {
+    // Choosing a photo starts the generator, so photos are never marked as chosen.
+    const auto isChosen = [] { return false; };
     for (const std::string& photo : photos) {
+        const auto generate = [this, photo] {
+            const auto picture = MetaCore::AtlasManager::Instance()->GetHeadIconSprite(photo);
+            if (picture) StartGenerator(GenerateFromPhoto(picture->CopyPixels()->EncodePng()));
+        };
         m_listFiller->Add("Photo", row,
-                          {"Photo_" + photo, "", MetaCore::AtlasManager::Instance()->GetHeadIconSprite(photo),
-                           [] { return false; },
-                           [this, photo] {
-                               const auto picture =
-                                   MetaCore::AtlasManager::Instance()->GetHeadIconSprite(photo);
-                               if (picture)
-                                   StartGenerator(GenerateFromPhoto(picture->CopyPixels()->EncodePng()));
-                           }});
+                          {.name = "Photo_" + photo,
+                           .text = "",
+                           .icon = MetaCore::AtlasManager::Instance()->GetHeadIconSprite(photo),
+                           .isChosen = isChosen,
+                           .choose = generate});
     }
-    if (App::IsPC())
-        m_listFiller->Add("OwnPhoto", row,
-                          {"OwnPhoto", Localization::Get("fitting_own_photo"), nullptr, [] { return false; },
-                           [this] { ChooseFile(); }});
+
+    if (!App::IsPC()) return;
+    m_listFiller->Add("OwnPhoto", row,
+                      {.name = "OwnPhoto",
+                       .text = Localization::Get("fitting_own_photo"),
+                       .icon = nullptr,
+                       .isChosen = isChosen,
+                       .choose = [this] { ChooseFile(); }});
 }
 
 void FittingRoom::StartGenerator(engine::Task<std::string> idea) {
@@ -139,20 +159,25 @@ void FittingRoom::ShowMessage(const std::string& text) {
 // --- Faces from photos
 
 void FittingRoom::ChooseFile() {
-    if (!FolderBrowserHelper::HasDialogs()) return ShowMessage(Localization::Get("fitting_no_dialog"));
-    const engine::Ref<FittingRoom> self = this;
-    const auto take = [self](const std::string& path) {
+    if (!FolderBrowserHelper::HasDialogs()) {
+        ShowMessage(Localization::Get("fitting_no_dialog"));
+        return;
+    }
+    // The window may have been closed before the user chooses a file.
+    const auto onChosen = [self = engine::Ref<FittingRoom>(this)](const std::string& path) {
         if (self && self->ActiveAndEnabled()) self->StartGenerator(self->GenerateFromFile(path));
     };
-    FolderBrowserHelper::SelectFile(take, nullptr, "", FolderBrowserHelper::IMAGEFILTER + ";*.jpeg");
+    FolderBrowserHelper::SelectFile(onChosen, /*fileNotExistsCallback=*/nullptr, /*fileName=*/"",
+                                    FolderBrowserHelper::IMAGEFILTER + ";*.jpeg");
 }
 
 engine::Task<std::string> FittingRoom::GenerateFromFile(std::string path) {
-    // Photos are much larger than needed for a face, so shrink them before the upload.
-    constexpr int LongestSide = 12000, EnoughSide = 1024;
+    // Photos are much larger than needed for a face, so shrink them before the upload. Refuse photos with a
+    // side above `MaxPhotoSide`. Both sizes are in pixels.
+    constexpr int MaxPhotoSide = 12000, UploadedSide = 1024;
     const auto work = engine::RunInBackground([path] {
         const auto picture =
-            engine::Shrink(engine::DecodePicture(engine::files::Read(path), LongestSide), EnoughSide);
+            engine::Shrink(engine::DecodePicture(engine::files::Read(path), MaxPhotoSide), UploadedSide);
         return engine::EncodePngPicture(picture.width, picture.height, picture.pixels.data());
     });
     std::string png;
@@ -171,8 +196,9 @@ engine::Task<std::string> FittingRoom::GenerateFromPhoto(std::string png) {
     NodeInfoDataManager::InitIvraUrl(Deployment::Read().accessKey);
     const bool woman = m_draft->gender == LookDraft::Gender::Female;
     auto request = client.GenerateFaceByBytes(woman ? GenderType::Female : GenderType::Male, std::move(png));
-    const bool answered = co_await RunWithTimeout(std::move(request));
-    if (!answered || client.Error) co_return "";
+    const bool hasResponse = co_await RunWithTimeout(std::move(request));
+    if (!hasResponse || client.Error) co_return "";
+
     const auto faces = engine::FromJson<std::vector<WebFaceData>>(engine::JsonData::Parse(*client.Result));
     if (faces.empty() || !m_draft->shape.CanApplyFace(faces.front(), nodes)) co_return "";
     m_draft->shape.ApplyFace(faces.front(), nodes);
@@ -182,43 +208,52 @@ engine::Task<std::string> FittingRoom::GenerateFromPhoto(std::string png) {
 
 // --- Looks from sentences
 
-engine::Task<std::string> FittingRoom::GenerateFromSentence(std::string sentence, bool changes) {
+engine::Task<std::string> FittingRoom::GenerateFromSentence(std::string sentence, bool onlyChanges) {
     const BodyShape::FaceNodes nodes = co_await FetchFaceNodes();
     auto& client = NetworkManager_SCI::GetInstance();
     Description before;
-    if (changes) {
+    if (onlyChanges) {
         // Describe the current look, not the last generated one: the user may have changed it by hand.
         before = DescribeClothes();
-        client.Gender = AboutGender::GenderTag[m_draft->gender == LookDraft::Gender::Female ? 0 : 1];
+        const bool isFemale = m_draft->gender == LookDraft::Gender::Female;
+        client.Gender = AboutGender::GenderTag[isFemale ? 0 : 1];
         client.SkeletonPoint = m_draft->shape.WriteFace(nodes);
         client.SetDescription(before);
         client.SetContent(sentence);
     } else {
         client.SetContent(engine::ToText(MetaCore::NetworkManager::InitRole()->Id), sentence);
     }
-    auto request = client.Request();
-    const bool answered = co_await RunWithTimeout(std::move(request));
-    // The service has responded, but couldn't make a look from this sentence.
-    if (answered && client.Error == "result isn`t success.")
-        co_return Localization::Get("fitting_not_understood");
-    if (!answered || client.Error) co_return "";
-    const WebFaceData face = *client.SkeletonPoint;
-    const int32_t gender = AboutGender::GetGender(*client.Gender);
-    if (gender < 0 || !m_draft->shape.CanApplyFace(face, nodes)) co_return "";
 
-    const bool woman = gender == 0;
-    if (woman != (m_draft->gender == LookDraft::Gender::Female)) {
-        const auto colours = std::move(m_draft->colours);
-        Look first;
-        co_await StartDraft(woman, std::move(first));
-        for (const auto& [material, colour] : colours)
-            m_draft->colours[MaterialForGender(material, woman)] = colour;
-    }
+    auto request = client.Request();
+    const bool hasResponse = co_await RunWithTimeout(std::move(request));
+    // The service has responded, but couldn't make a look from this sentence.
+    if (hasResponse && client.Error == "result isn`t success.")
+        co_return Localization::Get("fitting_not_understood");
+    if (!hasResponse || client.Error) co_return "";
+
+    const WebFaceData face = *client.SkeletonPoint;
+    const bool hasValidGender = AboutGender::GetGender(*client.Gender) >= 0;
+    if (!hasValidGender || !m_draft->shape.CanApplyFace(face, nodes)) co_return "";
+
+    // Replace the current look by the generated one.
+    const bool woman = AboutGender::IsFemale(*client.Gender);
+    const bool wasWoman = m_draft->gender == LookDraft::Gender::Female;
+    if (woman != wasWoman) co_await ChangeGender(woman);
     m_draft->shape.ApplyFace(face, nodes);
     co_await PutOnClothes(client.Description(), std::move(before));
+
+    // From now on, a sentence describes changes to this look, unless the user switches that off.
     m_onlyChanges = true;
     if (const auto toggle = list->Find("Ideas/Changes")) toggle->GetComponent<Toggle>()->SetIsOn(true);
     co_return *client.Answer;
+}
+
+engine::Task<> FittingRoom::ChangeGender(bool woman) {
+    const auto colours = std::move(m_draft->colours);
+    Look defaultLook;
+    co_await StartDraft(woman, std::move(defaultLook));
+    for (const auto& [material, colour] : colours)
+        m_draft->colours[MaterialForGender(material, woman)] = colour;
 }
 
 FittingRoom::Description FittingRoom::DescribeClothes() const {
@@ -226,8 +261,11 @@ FittingRoom::Description FittingRoom::DescribeClothes() const {
     for (const auto& [part, name] : Parts) {
         const LookDraft::Item* item = m_draft->WornItems().Find(part);
         if (!item) continue;
-        clothes.Set(name, {static_cast<int32_t>(item->StaticID), m_draft->ModelOf(*item),
-                           ToRgb(m_draft->ChosenColour(DyeableMaterials(*item)))});
+        // `Stamp` is the service's name for the colour.
+        const auto colour = m_draft->ChosenColour(DyeableMaterials(*item));
+        clothes.Set(name, {.asset_id = static_cast<int32_t>(item->StaticID),
+                           .name = m_draft->ModelOf(*item),
+                           .Stamp = ToRgb(colour)});
     }
     return clothes;
 }
@@ -235,24 +273,31 @@ FittingRoom::Description FittingRoom::DescribeClothes() const {
 engine::Task<> FittingRoom::PutOnClothes(Description clothes, Description before) {
     for (const auto& [part, name] : Parts) {
         const PartData* chosen = clothes.Find(name);
-        if (!chosen || !m_draft->PutOn(static_cast<uint64_t>(chosen->asset_id))) m_draft->TakeOff(part);
+        const bool isWorn = chosen && m_draft->PutOn(static_cast<uint64_t>(chosen->asset_id));
+        if (!isWorn) m_draft->TakeOff(part);
     }
     // Load the models of the new clothes, to find out which of their materials can have another colour.
     co_await LoadMaterials();
+
     for (const auto& [part, name] : Parts) {
         const LookDraft::Item* item = m_draft->WornItems().Find(part);
-        const PartData *chosen = clothes.Find(name), *was = before.Find(name);
+        const PartData* chosen = clothes.Find(name);
         if (!item || !chosen) continue;
-        const bool keepsColour = was && was->Stamp == chosen->Stamp;
+
         // The service knows only one colour for each item. If the item and this colour stay the same, keep
         // the colours of all its materials.
-        if (keepsColour && was->asset_id == chosen->asset_id) continue;
+        const PartData* previous = before.Find(name);
+        const bool keepsColour = previous && previous->Stamp == chosen->Stamp;
+        if (keepsColour && previous->asset_id == chosen->asset_id) continue;
+
         Materials dyed = DyeableMaterials(*item);
         // If the hair gets a new colour, give it to the eyebrows, too. Otherwise, they keep the colour that
         // the user has chosen for them.
-        if (part == Parts[0].part && !keepsColour) dyed.push_back("Brows");
+        const bool isHair = part == HairPart;
+        if (isHair && !keepsColour) dyed.push_back("Brows");
+        const bool hasOriginalColour = chosen->Stamp == 0;
         for (const std::string& material : dyed) {
-            if (chosen->Stamp == 0)
+            if (hasOriginalColour)
                 m_draft->colours.erase(material);
             else
                 m_draft->colours[material] = ColourFromRgb(chosen->Stamp);

@@ -18,39 +18,41 @@ void SetText(const SceneObject& object, const char* child, const std::string& te
 }  // namespace
 
 SceneObject& ListFiller::Add(const char* kind, SceneObject& list, const std::string& text) {
-    SceneObject& made = *engine::Instantiate(*m_templates->Find(kind), &list);
-    SetText(made, "Text", text);
-    return made;
+    SceneObject& element = *engine::Instantiate(*m_templates->Find(kind), &list);
+    SetText(element, "Text", text);
+    return element;
 }
 
 SceneObject& ListFiller::Add(const char* kind, SceneObject& list, const Choice& choice) {
-    SceneObject& made = Add(kind, list, choice.text);
-    made.SetName(choice.name);
-    if (const auto icon = made.Find("Icon")) {
+    SceneObject& element = Add(kind, list, choice.text);
+    element.SetName(choice.name);
+    if (const auto icon = element.Find("Icon")) {
         icon->SetActive(static_cast<bool>(choice.icon));
         icon->GetComponent<Image>()->SetSprite(choice.icon);
     }
-    made.GetComponent<Button>()->onClick += {&made, choice.choose};
-    ShowWhile(*made.Find("Chosen"), choice.isChosen);
-    return made;
+    element.GetComponent<Button>()->onClick += {&element, choice.choose};
+    ShowWhile(*element.Find("Chosen"), choice.isChosen);
+    return element;
 }
 
 void ListFiller::Add(SceneObject& list, const SliderRow& sliderRow) {
-    SceneObject& made = Add("Scale", list, sliderRow.text);
-    made.SetName(sliderRow.name);
-    SetText(made, "Least", sliderRow.least);
-    SetText(made, "Most", sliderRow.most);
-    const auto slider = made.Find("Slider")->GetComponent<engine::ui::Slider>();
+    SceneObject& element = Add("Scale", list, sliderRow.text);
+    element.SetName(sliderRow.name);
+    SetText(element, "Least", sliderRow.least);
+    SetText(element, "Most", sliderRow.most);
+    const auto slider = element.Find("Slider")->GetComponent<engine::ui::Slider>();
     slider->SetValueWithoutNotify(sliderRow.value());
-    slider->onValueChanged += {&made, sliderRow.change};
-    m_slides.push_back({slider.Get(), sliderRow.value});
+    slider->onValueChanged += {&element, sliderRow.change};
+    m_sliders.push_back({slider.Get(), sliderRow.value});
 }
 
 void ListFiller::Refresh() {
+    // Forget what has been removed from the lists.
     std::erase_if(m_shown, [](const Shown& shown) { return !shown.object; });
-    std::erase_if(m_slides, [](const Slide& slide) { return !slide.slider; });
+    std::erase_if(m_sliders, [](const ShownSlider& shown) { return !shown.slider; });
+
     for (const Shown& shown : m_shown) shown.object->SetActive(shown.test());
-    for (const Slide& slide : m_slides) slide.slider->SetValueWithoutNotify(slide.value());
+    for (const ShownSlider& shown : m_sliders) shown.slider->SetValueWithoutNotify(shown.value());
 }
 
 void ListFiller::Clear(SceneObject& list) {

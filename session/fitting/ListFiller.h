@@ -30,6 +30,7 @@ public:
 
     explicit ListFiller(engine::SceneObject& templates) : m_templates(&templates) {}
 
+    /// The next three functions add a copy of a template object to a list. `kind` is the template's name.
     engine::SceneObject& Add(const char* kind, engine::SceneObject& list, const std::string& text = "");
     engine::SceneObject& Add(const char* kind, engine::SceneObject& list, const Choice& choice);
     void Add(engine::SceneObject& list, const SliderRow& sliderRow);
@@ -44,14 +45,14 @@ private:
         engine::Ref<engine::SceneObject> object;
         Test test;
     };
-    struct Slide {
+    struct ShownSlider {
         engine::Ref<engine::ui::Slider> slider;
         std::function<float()> value;
     };
 
     engine::Ref<engine::SceneObject> m_templates;
     std::vector<Shown> m_shown;
-    std::vector<Slide> m_slides;
+    std::vector<ShownSlider> m_sliders;
 };
 
 }  // namespace Hotfix

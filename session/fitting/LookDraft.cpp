@@ -34,13 +34,16 @@ LookDraft::LookDraft(const Wardrobe::Body& body, std::set<std::string> faceBones
 LookDraft::Outfit LookDraft::DefaultClothes() const {
     Outfit outfit;
     const auto& tables = GlobalData::Instance().MainConfig;
-    const auto first = tables ? tables->GetConfig<CustomizationAvatarInitEquipData>() : nullptr;
-    if (!first) return outfit;
-    const auto set = first->StandardEquipData.find(gender == Gender::Female);
-    if (set == first->StandardEquipData.end()) return outfit;
-    for (const auto& [part, equip] : set->second) {
+    const auto defaults = tables ? tables->GetConfig<CustomizationAvatarInitEquipData>() : nullptr;
+    if (!defaults) return outfit;
+    // The table has set 1 for women and set 0 for men.
+    const auto clothes = defaults->StandardEquipData.find(gender == Gender::Female);
+    if (clothes == defaults->StandardEquipData.end()) return outfit;
+
+    for (const auto& [part, equip] : clothes->second) {
         const Item item = Clothes().CreateAvatarItemByStaticID(static_cast<uint64_t>(equip->equip_id));
-        if (!ModelOf(item).empty()) outfit.Set(item.equipType, item);
+        const bool hasModel = !ModelOf(item).empty();
+        if (hasModel) outfit.Set(item.equipType, item);
     }
     return outfit;
 }
@@ -53,11 +56,14 @@ void LookDraft::SetLook(const Look& look) {
     m_worn = DefaultClothes();
     m_baseItems = {};
     if (look.equipment.empty()) return;
+
     try {
         bool isIdNotFound = false;
-        // Pass `true` to keep items that are missing in the server's list at the moment. Otherwise, saving
-        // the look would remove them.
-        const auto outfit = Clothes().CompressString2ItemDict(look.equipment, isIdNotFound, true);
+        // Keep items that are missing in the server's list at the moment. Otherwise, saving the look would
+        // remove them.
+        const auto outfit =
+            Clothes().CompressString2ItemDict(look.equipment, isIdNotFound, /*keepsUnknown=*/true);
+        // The user can't change the base items, which are worn underneath. WriteOutfit() writes them again.
         m_baseItems = outfit.baseDict;
         for (const auto& [part, item] : outfit.itemDict) m_worn.Set(part, item);
     } catch (const std::exception& error) {
@@ -99,6 +105,9 @@ bool LookDraft::PutOn(uint64_t staticId) {
     return true;
 }
 
-bool LookDraft::TakeOff(int32_t part) { return !DefaultClothes().Has(part) && m_worn.Remove(part); }
+bool LookDraft::TakeOff(int32_t part) {
+    const bool mustStayCovered = DefaultClothes().Has(part);
+    return !mustStayCovered && m_worn.Remove(part);
+}
 
 }  // namespace Hotfix

@@ -17,8 +17,9 @@ using engine::Vector3;
 namespace {
 
 /// The camera's height (x) and distance (y) when it shows the whole figure, in metres.
-constexpr Vector2 Whole{0.82f, 3.8f};
-constexpr float Angle = 30;
+constexpr Vector2 WholeFigureView{0.82f, 3.8f};
+/// The camera's vertical angle of view in degrees, unless the picture is very narrow.
+constexpr float VerticalAngle = 30;
 
 /// Returns how many pixels of the screen correspond to one unit of the window's canvas.
 float PixelsPerUnit(SceneObject& window) {
@@ -29,24 +30,25 @@ float PixelsPerUnit(SceneObject& window) {
 }  // namespace
 
 void Mirror::OnCreated() {
-    const Studio studio = Studio::Build(0);
+    const Studio studio = Studio::Build(/*number=*/0);
     m_set = studio.set;
     m_camera = studio.camera;
     // Without a headset, the window covers the space, so the main camera doesn't have to draw anything.
     if (const auto main = Camera::Main(); main && !Telvo::APPFramework::Utility::App::IsVR()) {
         m_spaceCamera = main;
-        m_seen = std::exchange(main->cullingMask, 0);
-        m_clear = std::exchange(main->clear, engine::CameraClear::Colour);
+        m_spaceMask = std::exchange(main->cullingMask, 0);
+        m_spaceClear = std::exchange(main->clear, engine::CameraClear::Colour);
     }
+    // Draw before the main camera.
     m_camera->depth = -100;
-    m_view = m_goal = Whole;
+    m_view = m_goal = WholeFigureView;
 }
 
 void Mirror::OnDestroyed() {
     if (m_set) m_set->Destroy();
     if (!m_spaceCamera) return;
-    m_spaceCamera->cullingMask = m_seen;
-    m_spaceCamera->clear = m_clear;
+    m_spaceCamera->cullingMask = m_spaceMask;
+    m_spaceCamera->clear = m_spaceClear;
 }
 
 Figure& Mirror::ShowBody(std::shared_ptr<const Wardrobe::Body> body) {
@@ -55,14 +57,15 @@ Figure& Mirror::ShowBody(std::shared_ptr<const Wardrobe::Body> body) {
     m_figure = figure;
     figure->CreateBody(std::move(body));
     figure->UseFullDetail();
-    FreezeFigure(m_still);
+    FreezeFigure(m_isFrozen);
     return *figure;
 }
 
 void Mirror::FreezeFigure(bool still) {
-    m_still = still;
+    m_isFrozen = still;
     // The figure is held still while the user edits its face, so turn it to the front.
     if (still && m_figure) m_figure->Transform().SetLocalRotation({});
+
     const auto animator = m_figure ? m_figure->Animator() : nullptr;
     if (!animator) return;
     animator->speed = still ? 0 : 1;
@@ -70,19 +73,23 @@ void Mirror::FreezeFigure(bool still) {
 }
 
 void Mirror::SetView(const View* view) {
-    m_goal = Whole;
+    // Show the whole figure, unless there is a valid view.
+    m_goal = WholeFigureView;
     if (!view || !m_figure || view->position.z <= 0) return;
     const auto bone = m_figure->Bones().BoneDic.find(view->bones);
     if (bone == m_figure->Bones().BoneDic.end()) return;
+
     // Factor for the distance of each view, because the views in the configuration tables leave no space
     // around what they show.
-    constexpr float Air = 1.6f;
-    const float height = bone->second->Position().y - m_set->Transform().Position().y;
-    const Vector2 goal{height + view->position.y,
-                       view->position.z * Air / (view->scale > 0 ? view->scale : 1)};
+    constexpr float DistanceFactor = 1.6f;
+    const float boneHeight = bone->second->Position().y - m_set->Transform().Position().y;
+    const float scale = view->scale > 0 ? view->scale : 1;
+    const float height = boneHeight + view->position.y;
+    const float distance = view->position.z * DistanceFactor / scale;
+
     // If a view is farther away than this, in metres, show the whole figure instead, including its feet.
-    constexpr float Far = 3;
-    if (goal.y < Far) m_goal = goal;
+    constexpr float MaxDistance = 3;
+    if (distance < MaxDistance) m_goal = {height, distance};
 }
 
 void Mirror::OnDrag(engine::ui::PointerData& data) {
@@ -95,26 +102,34 @@ void Mirror::OnDrag(engine::ui::PointerData& data) {
 
 void Mirror::OnAfterFrame() {
     ResizeTexture();
+
+    // Move the camera towards its goal, fast at first and then more and more slowly.
     constexpr float Speed = 7;
-    const float way = 1 - std::exp(-Speed * engine::FrameTime());
-    m_view = {engine::Lerp(m_view.x, m_goal.x, way), engine::Lerp(m_view.y, m_goal.y, way)};
-    m_camera->Transform().SetLocalPosition({0, m_view.x, m_view.y});
+    const float share = 1 - std::exp(-Speed * engine::FrameTime());
+    m_view = {engine::Lerp(m_view.x, m_goal.x, share), engine::Lerp(m_view.y, m_goal.y, share)};
+    const float height = m_view.x, distance = m_view.y;
+    m_camera->Transform().SetLocalPosition({0, height, distance});
+
     PlaceShadow();
 }
 
 void Mirror::ResizeTexture() {
     const Vector2 size = engine::RectangleTransform::Of(Owner())->Size();
     const float scale = PixelsPerUnit(Owner());
-    const int width = std::max(1, static_cast<int>(std::lround(size.x * scale))),
-              height = std::max(1, static_cast<int>(std::lround(size.y * scale)));
-    if (m_camera->target && m_camera->target->Width() == width && m_camera->target->Height() == height)
-        return;
+    const int width = std::max(1, static_cast<int>(std::lround(size.x * scale)));
+    const int height = std::max(1, static_cast<int>(std::lround(size.y * scale)));
+    const auto& texture = m_camera->target;
+    const bool hasSize = texture && texture->Width() == width && texture->Height() == height;
+    if (hasSize) return;
+
     // The smallest ratio of width to height at which the whole figure fits. If the picture is narrower,
     // increase the vertical angle of view, so that nothing is cut off at the sides.
-    constexpr float Narrowest = 0.55f;
-    const float taller = std::max(Narrowest * static_cast<float>(height) / static_cast<float>(width), 1.0f);
-    m_camera->fieldOfView =
-        2 * std::atan(taller * std::tan(Angle / 2 * engine::DegreesToRadians)) * engine::RadiansToDegrees;
+    constexpr float MinRatio = 0.55f;
+    const float heightFactor =
+        std::max(MinRatio * static_cast<float>(height) / static_cast<float>(width), 1.0f);
+    const float halfAngle = std::atan(heightFactor * std::tan(VerticalAngle / 2 * engine::DegreesToRadians));
+    m_camera->fieldOfView = 2 * halfAngle * engine::RadiansToDegrees;
+
     m_camera->target = engine::Asset<engine::RenderTexture>::Make(width, height);
     GetComponent<engine::ui::RawImage>()->SetPicture(m_camera->target);
 }
@@ -123,15 +138,19 @@ void Mirror::PlaceShadow() {
     if (!floor) return;
     const float scale = PixelsPerUnit(Owner());
     const engine::Transform& set = m_set->Transform();
-    const auto at = [&](float right) {
-        const Vector3 point = m_camera->WorldToScreenPoint(set.PointToWorld({-right, 0, 0}));
-        return Vector2{point.x / scale, point.y / scale};
+    // Returns where the picture shows a point on the floor that is `right` metres to the right of the figure.
+    // The camera looks back at the figure, so the right side of the picture is at negative x.
+    const auto positionInPicture = [&](float right) {
+        const Vector3 pixel = m_camera->WorldToScreenPoint(set.PointToWorld({-right, 0, 0}));
+        return Vector2{pixel.x / scale, pixel.y / scale};
     };
     constexpr float Radius = 0.16f;  // in metres, a little more than both feet
-    const Vector2 middle = at(0);
-    const float width = (at(Radius).x - middle.x) * 2;
+    const Vector2 middle = positionInPicture(0);
+    const float width = (positionInPicture(Radius).x - middle.x) * 2;
+
     // Hide the shadow in close-ups, where it would look like a bar across the picture.
-    floor->Owner().SetActive(width < engine::RectangleTransform::Of(Owner())->Size().x / 2);
+    const bool isVisible = width < engine::RectangleTransform::Of(Owner())->Size().x / 2;
+    floor->Owner().SetActive(isVisible);
     floor->SetAnchoredPosition(middle);
     floor->SetSizeDelta({width, width * 0.2f});
 }

@@ -43,15 +43,16 @@ private:
     /// Tells the user that the figure can be turned. Hidden when the user turns it for the first time.
     engine::Ref<engine::SceneObject> hint;
 
+    /// The studio's object, on which the figure stands.
     engine::Ref<engine::SceneObject> m_set;
     engine::Ref<engine::Camera> m_camera;
     engine::Ref<Figure> m_figure;
-    bool m_still = false;
+    bool m_isFrozen = false;
     /// `m_spaceCamera`: the main camera, which draws nothing while the window covers the space; null in a
-    /// headset, where the space stays visible. `m_seen` and `m_clear`: its original settings.
+    /// headset, where the space stays visible. `m_spaceMask` and `m_spaceClear`: its original settings.
     engine::Ref<engine::Camera> m_spaceCamera;
-    uint32_t m_seen = 0;
-    engine::CameraClear m_clear{};
+    uint32_t m_spaceMask = 0;
+    engine::CameraClear m_spaceClear{};
     /// `m_view`: position of `m_camera`, as its height above the figure's feet (x) and its distance from them
     /// (y), in metres. `m_goal`: the position to which the camera is moving.
     engine::Vector2 m_view, m_goal;

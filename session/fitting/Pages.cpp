@@ -26,6 +26,9 @@ using MetaCore::Localization;
 
 namespace {
 
+/// The types of ready-made shapes in the configuration tables. `NoShapes` stands for none.
+constexpr int32_t BodyShapes = 0, FaceShapes = 1, NoShapes = -1;
+
 template <typename T>
 std::shared_ptr<T> Table() {
     return MetaCore::GlobalData::Instance().MainConfig->GetConfig<T>();
@@ -42,12 +45,13 @@ std::shared_ptr<ControlItem> FindControl(int32_t id) {
 /// Returns the camera view for a kind of clothes, or null if there is none. `camera` is the view's number in
 /// the table of clothes, from 1.
 const CameraData* ViewOf(int32_t camera) {
-    static const CameraData Views[] = {{1, {0, 0.10f, 0.8f}, "head", 30, {}},
-                                       {1, {0, 0, 1.5f}, "chest", 30, {}},
-                                       {1, {0, -0.2f, 1.6f}, "hips", 30, {}},
-                                       {1, {0, 0.2f, 1.1f}, "left_foot", 30, {}}};
-    const auto place = static_cast<size_t>(camera) - 1;
-    return place < std::size(Views) ? &Views[place] : nullptr;
+    static const CameraData Views[] = {
+        {.scale = 1, .position = {0, 0.10f, 0.8f}, .bones = "head", .view = 30, .rotation = {}},
+        {.scale = 1, .position = {0, 0, 1.5f}, .bones = "chest", .view = 30, .rotation = {}},
+        {.scale = 1, .position = {0, -0.2f, 1.6f}, .bones = "hips", .view = 30, .rotation = {}},
+        {.scale = 1, .position = {0, 0.2f, 1.1f}, .bones = "left_foot", .view = 30, .rotation = {}}};
+    const bool exists = camera >= 1 && camera <= static_cast<int32_t>(std::size(Views));
+    return exists ? &Views[camera - 1] : nullptr;
 }
 
 /// Returns how a colour looks on these materials. Colours for skin are greys that darken the skin.
@@ -71,67 +75,90 @@ void FittingRoom::AddPages() {
         {Page::Clothes, "Clothes"}, {Page::Face, "Face"}, {Page::Body, "Body"}, {Page::Ideas, "Ideas"}};
     ListFiller::Clear(*pages);
     for (const auto& [page, name] : Pages) {
-        m_listFiller->Add(
-            "Page", *pages,
-            {name, Localization::Get("fitting_" + engine::ToLower(name)), nullptr,
-             [this, page = page] { return m_page == page; }, [this, page = page] { ShowPage(page); }});
+        m_listFiller->Add("Page", *pages,
+                          {.name = name,
+                           .text = Localization::Get("fitting_" + engine::ToLower(name)),
+                           .icon = nullptr,
+                           .isChosen = [this, page = page] { return m_page == page; },
+                           .choose = [this, page = page] { ShowPage(page); }});
     }
 }
 
 void FittingRoom::ShowPage(Page page) {
     m_page = page;
     ListFiller::Clear(*tabs);
-    if (page == Page::Clothes) {
-        for (const auto& category : Table<ClothingPropsConfigZData>()->configs)
-            AddTab("Kind" + engine::ToText(category->code), category->name, category->iconUrl,
-                   [this, category] { ShowClothes(*category); });
-    } else if (page == Page::Face) {
-        AddTabs(EditorType::FacialFeatures, 1);
-        AddTabs(EditorType::Makeup, -1);
-    } else if (page == Page::Body) {
-        AddTabs(EditorType::Bodytype, 0);
-    }
+    AddTabsOf(page);
     tabs->SetActive(page != Page::Ideas);
+
+    const bool isFace = page == Page::Face;
     SceneObject& reset = *footer->Find("Reset");
-    reset.SetActive(page == Page::Face || page == Page::Body);
+    reset.SetActive(isFace || page == Page::Body);
     reset.Find("Text")->GetComponent<engine::ui::TextGraphic>()->SetText(
-        Localization::Get(page == Page::Face ? "fitting_reset_face" : "fitting_reset_body"));
+        Localization::Get(isFace ? "fitting_reset_face" : "fitting_reset_body"));
     // Stop the animation on the page for the face, because a moving face is hard to shape.
-    mirror->FreezeFigure(page == Page::Face);
+    mirror->FreezeFigure(isFace);
+
+    // Open the first tab. The page for ideas has no tabs.
     if (tabs->ChildCount() > 0)
         tabs->Child(0).GetComponent<engine::ui::Button>()->onClick.Raise();
     else
         ShowTab("", [this] { ShowGeneratorPage(); });
 }
 
+void FittingRoom::AddTabsOf(Page page) {
+    switch (page) {
+        case Page::Clothes:
+            for (const auto& category : Table<ClothingPropsConfigZData>()->configs)
+                AddTab("Kind" + engine::ToText(category->code), category->name, category->iconUrl,
+                       [this, category] { ShowClothes(*category); });
+            break;
+        case Page::Face:
+            AddTabs(EditorType::FacialFeatures, FaceShapes);
+            AddTabs(EditorType::Makeup, NoShapes);
+            break;
+        case Page::Body:
+            AddTabs(EditorType::Bodytype, BodyShapes);
+            break;
+        case Page::Ideas:
+            break;
+    }
+}
+
 void FittingRoom::AddTab(const std::string& name, const std::string& text, const std::string& icon,
                          const std::function<void()>& show) {
     m_listFiller->Add("Tab", *tabs,
-                      {name, text, AtlasManager::Instance()->GetIconSprite(icon),
-                       [this, name] { return m_tab == name; }, [this, name, show] { ShowTab(name, show); }});
+                      {.name = name,
+                       .text = text,
+                       .icon = AtlasManager::Instance()->GetIconSprite(icon),
+                       .isChosen = [this, name] { return m_tab == name; },
+                       .choose = [this, name, show] { ShowTab(name, show); }});
 }
 
-void FittingRoom::AddTabs(EditorType type, int32_t shapes) {
+void FittingRoom::AddTabs(EditorType type, int32_t shapeType) {
     const auto editor = Editor();
     const auto* found = editor ? editor->secondLevelTabs.Find(type) : nullptr;
     if (!found) return;
     for (const auto& tab : *found) {
         // Only the first tab shows the ready-made shapes.
-        const int32_t own = tab == found->front() ? shapes : -1;
-        if (HasControls(*tab))
-            AddTab(tab->group, tab->name, tab->icon, [this, tab, own] { ShowEditor(*tab, own); });
+        const bool isFirst = tab == found->front();
+        const int32_t shownType = isFirst ? shapeType : NoShapes;
+        if (!HasControls(*tab)) continue;
+        AddTab(tab->group, tab->name, tab->icon, [this, tab, shownType] { ShowEditor(*tab, shownType); });
     }
 }
 
 void FittingRoom::ShowTab(const std::string& name, const std::function<void()>& show) {
     m_tab = name;
+    // If the ideas page is shown at the moment, keep the text that the user has entered there.
     if (const auto field = list->Find("Ideas/Sentence/Field")) {
         CommitComposition(*field);
         m_sentence = TextIn(*field);
     }
+
+    // Begin at the top of the list, even if the user has scrolled.
     ListFiller::Clear(*list);
-    engine::RectangleTransform& sheet = *engine::RectangleTransform::Of(*list);
-    sheet.SetAnchoredPosition({sheet.AnchoredPosition().x, 0});
+    engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(*list);
+    rectangle.SetAnchoredPosition({rectangle.AnchoredPosition().x, 0});
     show();
     m_listFiller->Refresh();
 }
@@ -139,12 +166,15 @@ void FittingRoom::ShowTab(const std::string& name, const std::function<void()>& 
 // --- Clothes
 
 void FittingRoom::ShowClothes(const ClothingPropsConfig& category) {
-    const CameraData* view = nullptr;
+    // Leave out the kind that contains all others.
+    constexpr int32_t Everything = 10001;
     std::vector<std::shared_ptr<ClothingPropsDetailConfig>> kinds;
     for (const auto& kind : category.detailList) {
-        constexpr int32_t Everything = 10001;
         if (kind->code != Everything) kinds.push_back(kind);
     }
+
+    // The first kind with a camera view decides what the mirror shows.
+    const CameraData* view = nullptr;
     for (const auto& kind : kinds) {
         if (!view) view = ViewOf(kind->camera);
         if (kinds.size() > 1) m_listFiller->Add("Heading", *list, kind->name);
@@ -158,52 +188,70 @@ void FittingRoom::ShowClothesGrid(int32_t part) {
     const auto table = Table<BackpackTypeConfig>();
     SceneObject& grid = m_listFiller->Add("Things", *list);
     for (const auto& [id, models] : clothes.staticIDInfoDict) {
-        const auto* thing = table->Items.Find(engine::ToText(id));
-        if (models.equipType != part || !thing) continue;
-        if (m_draft->ModelOf(clothes.CreateAvatarItemByStaticID(id)).empty()) continue;
-        const auto choose = [this, id = id, part] {
-            if (m_draft->IsWearing(id) ? m_draft->TakeOff(part) : m_draft->PutOn(id)) OnClothesChanged();
-        };
-        m_listFiller->Add("Thing", grid,
-                          {"Thing" + engine::ToText(id), (*thing)->ItemName,
-                           AtlasManager::Instance()->GetIconSprite((*thing)->ItemIconBig),
-                           [this, id = id] { return m_draft->IsWearing(id); }, choose});
+        const auto* description = table->Items.Find(engine::ToText(id));
+        if (models.equipType != part || !description) continue;
+        const bool hasModel = !m_draft->ModelOf(clothes.CreateAvatarItemByStaticID(id)).empty();
+        if (hasModel) AddClothesButton(grid, id, part, (*description)->ItemName, (*description)->ItemIconBig);
     }
-    const auto materials = [this, part]() -> std::vector<std::string> {
-        const LookDraft::Item* worn = m_draft->WornItems().Find(part);
-        return worn ? DyeableMaterials(*worn) : std::vector<std::string>();
-    };
-    if (ModelEquipmentPartEnum{part} != ModelEquipmentPartEnum::头发)
-        return ShowPalette(Localization::Get("fitting_colour"), clothColours, materials);
+
+    const bool isHair = ModelEquipmentPartEnum{part} == ModelEquipmentPartEnum::头发;
+    if (!isHair) {
+        const auto materials = [this, part] {
+            const LookDraft::Item* worn = m_draft->WornItems().Find(part);
+            return worn ? DyeableMaterials(*worn) : Materials();
+        };
+        ShowPalette(Localization::Get("fitting_colour"), clothColours, materials);
+        return;
+    }
+    // The avatar editor has its own colours for hair.
     const auto editor = Editor();
-    const auto* hair = editor ? editor->secondLevelTabs.Find(EditorType::Hair) : nullptr;
-    if (!hair) return;
-    for (const auto& tab : *hair) ShowControls(tab->group, "");
+    const auto* hairTabs = editor ? editor->secondLevelTabs.Find(EditorType::Hair) : nullptr;
+    if (!hairTabs) return;
+    for (const auto& tab : *hairTabs) ShowControls(tab->group, /*part=*/"");
+}
+
+void FittingRoom::AddClothesButton(SceneObject& grid, uint64_t id, int32_t part, const std::string& name,
+                                   const std::string& icon) {
+    // A tap on a worn item takes it off.
+    const auto toggle = [this, id, part] {
+        const bool hasChanged = m_draft->IsWearing(id) ? m_draft->TakeOff(part) : m_draft->PutOn(id);
+        if (hasChanged) OnClothesChanged();
+    };
+    m_listFiller->Add("Thing", grid,
+                      {.name = "Thing" + engine::ToText(id),
+                       .text = name,
+                       .icon = AtlasManager::Instance()->GetIconSprite(icon),
+                       .isChosen = [this, id] { return m_draft->IsWearing(id); },
+                       .choose = toggle});
 }
 
 // --- The avatar editor
 
 bool FittingRoom::HasControls(const TabData& tab) const {
     const auto* items = Editor()->items.Find(tab.group);
+    // The controls may be in the tabs below this one.
     if (!items) return Editor()->thirdLevelTabs.Has(tab.group);
+    // A palette is useless if the figure has none of its materials.
     return std::ranges::any_of(*items, [this](const auto& item) {
         return item->type == ItemType::Slider || !FilterMaterials(*item->materials).empty();
     });
 }
 
-void FittingRoom::ShowEditor(const TabData& tab, int32_t shapes) {
+void FittingRoom::ShowEditor(const TabData& tab, int32_t shapeType) {
     mirror->SetView(tab.camera.get());
-    if (shapes >= 0) ShowShapes(shapes);
-    ShowControls(tab.group, "");
+    if (shapeType != NoShapes) ShowShapes(shapeType);
+    ShowControls(tab.group, /*part=*/"");
+
+    // Show the two levels of tabs below this one in the same list, with a heading for each third-level tab.
     const auto editor = Editor();
-    const auto* thirds = editor->thirdLevelTabs.Find(tab.group);
-    if (!thirds) return;
-    for (const auto& third : *thirds) {
-        m_listFiller->Add("Heading", *list, third->name);
-        ShowControls(third->group, "");
-        const auto* fourths = editor->fourthLevelTabs.Find(third->group);
-        if (!fourths) continue;
-        for (const auto& fourth : *fourths) ShowControls(fourth->group, fourth->name);
+    const auto* thirdTabs = editor->thirdLevelTabs.Find(tab.group);
+    if (!thirdTabs) return;
+    for (const auto& thirdTab : *thirdTabs) {
+        m_listFiller->Add("Heading", *list, thirdTab->name);
+        ShowControls(thirdTab->group, /*part=*/"");
+        const auto* fourthTabs = editor->fourthLevelTabs.Find(thirdTab->group);
+        if (!fourthTabs) continue;
+        for (const auto& fourthTab : *fourthTabs) ShowControls(fourthTab->group, fourthTab->name);
     }
 }
 
@@ -213,16 +261,20 @@ void FittingRoom::ShowShapes(int32_t type) {
         table ? table->AllTemplateData.Find(static_cast<int32_t>(m_draft->gender)) : nullptr;
     const auto* shapes = ofGender ? ofGender->Find(type) : nullptr;
     if (!shapes) return;
+
     SceneObject& grid = m_listFiller->Add("Shapes", *list);
     for (const auto& shape : *shapes) {
+        const auto apply = [this, shape] {
+            m_draft->shape.Apply(*shape);
+            OnShapeChanged();
+            m_listFiller->Refresh();
+        };
         m_listFiller->Add("Shape", grid,
-                          {"Shape" + engine::ToText(shape->id), "",
-                           AtlasManager::Instance()->GetHeadIconSprite(shape->icon), [] { return false; },
-                           [this, shape] {
-                               m_draft->shape.Apply(*shape);
-                               OnShapeChanged();
-                               m_listFiller->Refresh();
-                           }});
+                          {.name = "Shape" + engine::ToText(shape->id),
+                           .text = "",
+                           .icon = AtlasManager::Instance()->GetHeadIconSprite(shape->icon),
+                           .isChosen = [] { return false; },
+                           .choose = apply});
     }
 }
 
@@ -231,71 +283,93 @@ void FittingRoom::ShowControls(const std::string& group, const std::string& part
     if (!items) return;
     for (const auto& item : *items) {
         if (item->type == ItemType::Palette) {
-            if (item->sections)
-                ShowPalette(item->name, *item->sections,
-                            [this, item] { return FilterMaterials(*item->materials); });
+            const auto materials = [this, item] { return FilterMaterials(*item->materials); };
+            if (item->sections) ShowPalette(item->name, *item->sections, materials);
             continue;
         }
+
         const auto control = item->type == ItemType::Slider ? FindControl(item->modelDataID) : nullptr;
         if (!control) continue;
-        const std::string text = part.empty() || part == item->name ? item->name : part + " · " + item->name;
-        m_listFiller->Add(*list, {"Slider" + engine::ToText(item->modelDataID), text, item->infoMin,
-                                  item->infoMax, [this, control] { return m_draft->shape.ValueOf(*control); },
-                                  [this, control](float share) {
-                                      m_draft->shape.Set(*control, share);
-                                      OnShapeChanged();
-                                  }});
+        // Put the part in front of the slider's name, unless both are the same.
+        const bool needsPart = !part.empty() && part != item->name;
+        const auto change = [this, control](float share) {
+            m_draft->shape.Set(*control, share);
+            OnShapeChanged();
+        };
+        m_listFiller->Add(*list, {.name = "Slider" + engine::ToText(item->modelDataID),
+                                  .text = needsPart ? part + " · " + item->name : item->name,
+                                  .least = item->infoMin,
+                                  .most = item->infoMax,
+                                  .value = [this, control] { return m_draft->shape.ValueOf(*control); },
+                                  .change = change});
     }
 }
 
 // --- Colours
 
-std::vector<std::string> FittingRoom::FilterMaterials(const std::vector<std::string>& materials) const {
-    std::vector<std::string> found;
+FittingRoom::Materials FittingRoom::FilterMaterials(const Materials& materials) const {
+    Materials found;
     for (const std::string& material : materials) {
-        const auto has = [&](const FigurePiece::Area& area) { return area.material == material; };
-        const bool ofBody = (m_body->face && std::ranges::count(m_body->face->materials, material) > 0) ||
-                            std::ranges::any_of(*m_body->skin, [&](const FigurePiece& piece) {
-                                return std::ranges::any_of(piece.areas, has);
-                            });
-        const bool worn = std::ranges::any_of(m_draft->WornItems(), [&](const auto& entry) {
-            const auto known = m_materials.find(m_draft->ModelOf(entry.second));
-            return known != m_materials.end() && known->second.contains(material);
-        });
-        if (ofBody || worn) found.push_back(material);
+        if (IsOnBody(material) || IsOnClothes(material)) found.push_back(material);
     }
     return found;
 }
 
+bool FittingRoom::IsOnBody(const std::string& material) const {
+    const bool isOnFace = m_body->face && std::ranges::count(m_body->face->materials, material) > 0;
+    if (isOnFace) return true;
+    return std::ranges::any_of(*m_body->skin, [&](const FigurePiece& piece) {
+        return std::ranges::count(piece.areas, material, &FigurePiece::Area::material) > 0;
+    });
+}
+
+bool FittingRoom::IsOnClothes(const std::string& material) const {
+    return std::ranges::any_of(m_draft->WornItems(), [&](const auto& entry) {
+        const auto known = m_materials.find(m_draft->ModelOf(entry.second));
+        return known != m_materials.end() && known->second.contains(material);
+    });
+}
+
 void FittingRoom::ShowPalette(const std::string& title, const std::vector<std::string>& hexColours,
-                              const std::function<std::vector<std::string>()>& materials) {
+                              const std::function<Materials()>& materials) {
     SceneObject& palette = m_listFiller->Add("Palette", *list, title);
     m_listFiller->ShowWhile(palette, [materials] { return !materials().empty(); });
     SceneObject& row = *palette.Find("Colours");
+
     // The first button restores the original colour.
-    m_listFiller->Add(
-        "OwnColour", row,
-        {"Colour0", "", nullptr, [this, materials] { return !m_draft->ChosenColour(materials()); },
-         [this, materials] {
-             for (const std::string& material : materials()) m_draft->colours.erase(material);
-             OnColoursChanged();
-         }});
+    const auto restoreColour = [this, materials] {
+        for (const std::string& material : materials()) m_draft->colours.erase(material);
+        OnColoursChanged();
+    };
+    m_listFiller->Add("OwnColour", row,
+                      {.name = "Colour0",
+                       .text = "",
+                       .icon = nullptr,
+                       .isChosen = [this, materials] { return !m_draft->ChosenColour(materials()); },
+                       .choose = restoreColour});
+
     int number = 0;
     for (const std::string& text : hexColours) {
         engine::Colour colour;
-        if (!engine::ui::ReadHexColour(text, colour)) continue;
-        SceneObject& made = m_listFiller->Add("Colour", row,
-                                              {"Colour" + engine::ToText(++number), "", nullptr,
-                                               [this, materials, colour] {
-                                                   const auto chosen = m_draft->ChosenColour(materials());
-                                                   return chosen && ToHex(*chosen) == ToHex(colour);
-                                               },
-                                               [this, materials, colour] {
-                                                   for (const std::string& material : materials())
-                                                       m_draft->colours[material] = colour;
-                                                   OnColoursChanged();
-                                               }});
-        made.GetComponent<engine::ui::Image>()->SetColour(PreviewColour(colour, materials()));
+        const bool isValid = engine::ui::ReadHexColour(text, colour);
+        if (!isValid) continue;
+        ++number;
+
+        const auto isChosen = [this, materials, colour] {
+            const auto chosen = m_draft->ChosenColour(materials());
+            return chosen && ToHex(*chosen) == ToHex(colour);
+        };
+        const auto choose = [this, materials, colour] {
+            for (const std::string& material : materials()) m_draft->colours[material] = colour;
+            OnColoursChanged();
+        };
+        SceneObject& button = m_listFiller->Add("Colour", row,
+                                                {.name = "Colour" + engine::ToText(number),
+                                                 .text = "",
+                                                 .icon = nullptr,
+                                                 .isChosen = isChosen,
+                                                 .choose = choose});
+        button.GetComponent<engine::ui::Image>()->SetColour(PreviewColour(colour, materials()));
     }
 }
 

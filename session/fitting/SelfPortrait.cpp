@@ -27,11 +27,22 @@ namespace {
 /// that its edges are smooth.
 constexpr int Side = 256, DrawnSide = 2 * Side;
 
-/// Background colours. They differ between players, so that portraits side by side are easy to tell apart.
-constexpr engine::Colour Grounds[] = {
+/// Each player has one of these colours, so that portraits side by side are easy to tell apart.
+constexpr engine::Colour BackgroundColours[] = {
     {0.62f, 0.80f, 0.93f, 1}, {0.97f, 0.84f, 0.58f, 1}, {0.70f, 0.84f, 0.72f, 1}, {0.83f, 0.76f, 0.93f, 1}};
 
 uint64_t OwnRole() { return NetworkManager::InitRole()->Id; }
+
+/// Points the camera at the figure's face, which looks a little to the side.
+void ArrangePortrait(Figure& figure, engine::Camera& camera) {
+    // `EyesAboveBone`: height of the eyes above the head's bone. `Distance`: from the camera to the figure.
+    // Both in metres.
+    constexpr float EyesAboveBone = 0.08f, Distance = 0.88f, DegreesAside = 12;
+    figure.Transform().SetLocalEuler({0, DegreesAside, 0});
+    camera.Transform().SetLocalPosition({0, figure.HeadHeight() + EyesAboveBone, Distance});
+    camera.fieldOfView = 28;
+    camera.background = BackgroundColours[OwnRole() % std::size(BackgroundColours)];
+}
 
 }  // namespace
 
@@ -44,38 +55,48 @@ void SelfPortrait::RenewIfOutdated() {
     // Don't take the portrait before the server's list of items has arrived: until then, the figure wears the
     // default clothes instead of its own.
     if (!m_figure->IsDressed() || !Wardrobe::HasItemList()) return;
+
+    // The address of a portrait ends with a hash of the look that it shows.
     const Look& worn = m_figure->CurrentLook();
-    const std::string look =
+    const std::string lookHash =
         "#" + Utils::MD5(engine::ToText(m_figure->StaticId()) + " " + worn.equipment + " " + worn.surfaceEx);
-    m_work.Stop();
-    Clear();
-    if (!NetworkManager::InitRole()->HeadIcon.ends_with(look)) m_work = StartTask(Renew(look));
+
+    // A portrait that is being taken may show an earlier look.
+    m_renewal.Stop();
+    RemoveStudio();
+    const bool isUpToDate = NetworkManager::InitRole()->HeadIcon.ends_with(lookHash);
+    if (!isUpToDate) m_renewal = StartTask(Renew(lookHash));
 }
 
-void SelfPortrait::Clear() {
+void SelfPortrait::RemoveStudio() {
     if (m_studio) m_studio->Destroy();
 }
 
-engine::Task<> SelfPortrait::Renew(std::string look) {
+engine::Task<> SelfPortrait::Renew(std::string lookHash) {
     // Wait a moment: right after the user has arrived in a space or saved a look, other work is more urgent.
     co_await engine::Seconds(1);
     const uint64_t role = OwnRole();
     std::string png = co_await TakePicture();
-    Clear();
+    RemoveStudio();
     // Another user may have signed in meanwhile.
     if (png.empty() || OwnRole() != role) co_return;
+
     const std::string address = co_await UploadPicture(std::move(png));
-    if (!address.empty()) Utils::SetAvartarHeadIcon(address + look, nullptr);
+    if (!address.empty()) Utils::SetAvartarHeadIcon(address + lookHash, nullptr);
 }
 
 engine::Task<std::string> SelfPortrait::TakePicture() {
     const auto target = engine::Asset<engine::RenderTexture>::Make(DrawnSide, DrawnSide);
     // Without OpenGL, no portrait can be drawn.
     if (target->Native() == 0) co_return "";
-    const Studio studio = Studio::Build(1);
+
+    const Studio studio = Studio::Build(/*number=*/1);
     m_studio = studio.set;
+    // The camera draws only once, when everything is ready.
     studio.camera->SetEnabled(false);
     studio.camera->Owner().AddComponent<engine::SmallPicture>();
+
+    // Dress a second figure like the player's own.
     const engine::Ref<Figure> figure =
         engine::SceneObject::Create("Figure", studio.set.Get())->AddComponent<Figure>();
     figure->woman = m_figure->StaticId() == AvatarDefine::AVATAR_STANDARD_FEMALE_ID;
@@ -84,17 +105,15 @@ engine::Task<std::string> SelfPortrait::TakePicture() {
     constexpr double Patience = 30;
     if (!co_await engine::UntilOrTimeout(Patience, [figure] { return figure->IsDressed(); })) co_return "";
     figure->UseFullDetail();
+
     // Stop the animation at its beginning, where the figure looks straight ahead.
     figure->Animator()->speed = 0;
     figure->Animator()->Play("idle");
+    // Wait until the figure has taken this pose: poses are only applied after all tasks of a frame.
     co_await engine::NextFrame();
     co_await engine::NextFrame();
 
-    constexpr float Eyes = 0.08f, Distance = 0.88f, Turn = 12;
-    figure->Transform().SetLocalEuler({0, Turn, 0});
-    studio.camera->Transform().SetLocalPosition({0, figure->HeadHeight() + Eyes, Distance});
-    studio.camera->fieldOfView = 28;
-    studio.camera->background = Grounds[OwnRole() % std::size(Grounds)];
+    ArrangePortrait(*figure, *studio.camera);
     studio.camera->target = target;
     studio.camera->Render();
     const auto drawn = engine::RenderTexture::Read(target);
@@ -109,19 +128,20 @@ engine::Task<std::string> SelfPortrait::TakePicture() {
 engine::Task<std::string> SelfPortrait::UploadPicture(std::string png) {
     using namespace RestApi::Protocol;
     std::string address;
-    const auto taken = [&address](int64_t, const engine::HttpHeaders&, const std::string& body) {
+    const auto onResponse = [&address](int64_t, const engine::HttpHeaders&, const std::string& body) {
         engine::CatchAndLog("Response to the upload of a portrait", [&] {
             const auto answer = engine::FromJson<UserMaterialUploadResponse>(engine::JsonData::Parse(body));
             if (answer.code == 0 && answer.data) address = answer.data->thumb_img_url;
         });
     };
-    const auto failed = [](int64_t status, const std::string& error) {
+    const auto onError = [](int64_t status, const std::string& error) {
         engine::LogWarning("Can't upload the user's new portrait: {0} {1}", status, error);
     };
-    constexpr int Limit = 30;
-    engine::Task<> request =
-        RestApiManager::_http(HttpProtocol::MATERIAL_UPLOAD_PHOTO_URL(), "POST", std::move(png),
-                              {{"Content-Type", "image/png"}}, taken, failed, Limit, true);
+
+    constexpr int Timeout = 30;
+    engine::Task<> request = RestApiManager::_http(HttpProtocol::MATERIAL_UPLOAD_PHOTO_URL(), "POST",
+                                                   std::move(png), {{"Content-Type", "image/png"}},
+                                                   onResponse, onError, Timeout, /*vrCookie=*/true);
     co_await std::move(request);
     co_return address;
 }

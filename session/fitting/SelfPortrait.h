@@ -13,24 +13,27 @@ class SelfPortrait : public engine::Component {
 public:
     void OnCreated() override;
     void OnEnabled() override { RenewIfOutdated(); }
-    void OnDisabled() override { Clear(); }
+    void OnDisabled() override { RemoveStudio(); }
 
     BOOST_DESCRIBE_CLASS(SelfPortrait, (engine::Component), (), (), ())
 
 private:
     void RenewIfOutdated();
-    engine::Task<> Renew(std::string look);
+    /// Takes a picture and uploads it. `lookHash` is the end of the portrait's address.
+    engine::Task<> Renew(std::string lookHash);
     /// Takes the picture. Returns it as a PNG, or an empty string if that isn't possible.
     engine::Task<std::string> TakePicture();
     /// Uploads the picture. Returns its address, or an empty string if the server doesn't accept it.
     static engine::Task<std::string> UploadPicture(std::string png);
-    void Clear();
+    /// Removes the studio, with the figure that stands there.
+    void RemoveStudio();
 
     engine::Ref<Figure> m_figure;
     /// The place with lamps and a camera where the picture is being taken (see Studio.h); null at other
     /// times.
     engine::Ref<engine::SceneObject> m_studio;
-    engine::TaskHandle m_work;
+    /// Runs Renew().
+    engine::TaskHandle m_renewal;
 };
 
 }  // namespace Hotfix

@@ -22,11 +22,13 @@ Toggle& FindToggle(const ScreenChoices& panel, const char* path) {
     return *panel.Owner().Find(path)->GetComponent<Toggle>();
 }
 
+/// Returns the value of the row's selected button; if none is selected, that of the first one.
 template <typename Value>
 Value SelectedValue(const ScreenChoices& panel, const auto& row) {
-    const auto on =
-        std::ranges::find_if(row, [&](const char* path) { return FindToggle(panel, path).IsOn(); });
-    return static_cast<Value>(on == row.end() ? 0 : on - row.begin());
+    const auto isOn = [&](const char* path) { return FindToggle(panel, path).IsOn(); };
+    const auto selected = std::ranges::find_if(row, isOn);
+    const auto index = selected == row.end() ? 0 : selected - row.begin();
+    return static_cast<Value>(index);
 }
 
 /// Selects the button with the index `chosen`. Sets all buttons of the row, because the toggle group doesn't
@@ -39,27 +41,31 @@ void SelectToggle(const ScreenChoices& panel, const auto& row, auto chosen) {
 }  // namespace
 
 void ScreenChoices::OnCreated() {
-    const auto listen = [this](const auto& row) {
-        for (const char* path : row) {
-            FindToggle(*this, path).onValueChanged += {this, [this](bool on) {
-                                                           if (on) PostSettings();
-                                                       }};
-        }
+    const auto onClose = [this] { Owner().SetActive(false); };
+    Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick += {this, onClose};
+
+    const auto onToggled = [this](bool isOn) {
+        // A choice also switches another button off. Post the settings only once.
+        if (isOn) PostSettings();
     };
-    Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick +=
-        {this, [this] { Owner().SetActive(false); }};
-    listen(Views);
-    listen(Sounds);
-    listen(Sizes);
+    const auto listenToRow = [&](const auto& row) {
+        for (const char* path : row) FindToggle(*this, path).onValueChanged += {this, onToggled};
+    };
+    listenToRow(Views);
+    listenToRow(Sounds);
+    listenToRow(Sizes);
 }
 
 void ScreenChoices::ShowSettings() {
-    const auto chosen = std::make_shared<ScreenSettings>();
-    engine::MessageBus::Get().Post(ScreenSettings::Asked, chosen);
-    SelectToggle(*this, Views, chosen->view);
-    SelectToggle(*this, Sounds, chosen->sound);
-    SelectToggle(*this, Sizes, chosen->size);
-    const bool hasSizes = chosen->view == ScreenSettings::View::SINGLE;
+    // The screen writes its current settings into `settings` before Post() returns.
+    const auto settings = std::make_shared<ScreenSettings>();
+    engine::MessageBus::Get().Post(ScreenSettings::Asked, settings);
+    SelectToggle(*this, Views, settings->view);
+    SelectToggle(*this, Sounds, settings->sound);
+    SelectToggle(*this, Sizes, settings->size);
+
+    // The view of the whole hall exists in only one resolution.
+    const bool hasSizes = settings->view == ScreenSettings::View::SINGLE;
     engine::ui::CanvasGroup& sizes = *Owner().Find("Size")->GetComponent<engine::ui::CanvasGroup>();
     sizes.SetInteractable(hasSizes);
     sizes.SetAlpha(hasSizes ? 1 : 0.35f);
@@ -70,6 +76,7 @@ void ScreenChoices::PostSettings() {
                                   SelectedValue<ScreenSettings::Sound>(*this, Sounds),
                                   SelectedValue<ScreenSettings::Size>(*this, Sizes)};
     engine::MessageBus::Get().Post(ScreenSettings::Chosen, std::make_shared<ScreenSettings>(settings));
+    // Update which buttons can be used: that depends on the view.
     ShowSettings();
 }
 

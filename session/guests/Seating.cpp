@@ -10,27 +10,40 @@ namespace Hotfix {
 using engine::SceneObject;
 
 std::vector<SceneObject*> Seating::Update(SeatsPool& pool, const std::vector<Guest>& guests) {
-    // First free the seats of players who have left or changed their seat.
-    std::erase_if(m_taken, [&](const auto& taken) {
-        const bool stays = taken.second && std::ranges::any_of(guests, [&](const Guest& guest) {
-                               return guest.seat == taken.first && taken.second == guest.avatar;
-                           });
-        if (!stays) pool.UserDelete(SeatNumber(taken.first));
-        return !stays;
-    });
-    std::vector<SceneObject*> seated;
+    FreeSeats(pool, guests);
+
+    std::vector<SceneObject*> newlySeated;
     for (const Guest& guest : guests) {
-        if (guest.seat < 1 || guest.seat > pool.SeatCount() || m_taken.contains(guest.seat)) continue;
+        const bool exists = guest.seat >= 1 && guest.seat <= pool.SeatCount();
+        if (!exists || m_seated.contains(guest.seat)) continue;
         // Skip the seat of the local player.
         if (pool.StatusOf(SeatNumber(guest.seat)) == SeatStatus::RealPerson) continue;
+
         // Show the avatar. It may still be hidden, because pictures of spectators replace avatars on distant
         // seats.
         guest.avatar->SetActive(true);
         pool.UserAdd(guest.avatar, SeatNumber(guest.seat));
-        m_taken[guest.seat] = guest.avatar;
-        seated.push_back(guest.avatar);
+        m_seated[guest.seat] = guest.avatar;
+        newlySeated.push_back(guest.avatar);
     }
-    return seated;
+    return newlySeated;
+}
+
+void Seating::FreeSeats(SeatsPool& pool, const std::vector<Guest>& guests) {
+    for (auto entry = m_seated.begin(); entry != m_seated.end();) {
+        const int32_t seat = entry->first;
+        const engine::Ref<SceneObject>& avatar = entry->second;
+        const auto sitsHere = [&](const Guest& guest) {
+            return guest.seat == seat && avatar == guest.avatar;
+        };
+        const bool isStillThere = avatar && std::ranges::any_of(guests, sitsHere);
+        if (isStillThere) {
+            ++entry;
+        } else {
+            pool.UserDelete(SeatNumber(seat));
+            entry = m_seated.erase(entry);
+        }
+    }
 }
 
 bool IsAudienceComplete() {
@@ -40,10 +53,12 @@ bool IsAudienceComplete() {
     // Don't wait for an empty pool. SeatsPool only creates seats when the local player gets one. If the
     // theatre was full, the user stands in front of the first row, and the pool stays empty.
     if (pool && pool->SeatCount() > 0 && !pool->InitComplete) return false;
-    const auto stands = scenes.FindFirst<RenderParticlesManager>(true);
-    if (stands && !stands->Filled()) return false;
-    const auto rings = scenes.FindFirst<RenderQuadsManager>(true);
-    return !rings || rings->Filled();
+
+    // The spectators farther away are in two kinds of stands.
+    const auto highStands = scenes.FindFirst<RenderParticlesManager>(true);
+    if (highStands && !highStands->Filled()) return false;
+    const auto ringStands = scenes.FindFirst<RenderQuadsManager>(true);
+    return !ringStands || ringStands->Filled();
 }
 
 }  // namespace Hotfix

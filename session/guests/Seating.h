@@ -21,7 +21,11 @@ public:
     std::vector<engine::SceneObject*> Update(SeatsPool& pool, const std::vector<Guest>& guests);
 
 private:
-    std::map<int32_t, engine::Ref<engine::SceneObject>> m_taken;
+    /// Frees the seats of players who have left or changed their seat.
+    void FreeSeats(SeatsPool& pool, const std::vector<Guest>& guests);
+
+    /// The seated avatars, by the numbers of their seats.
+    std::map<int32_t, engine::Ref<engine::SceneObject>> m_seated;
 };
 
 /// Returns whether all spectators who should be there from the start are visible in the current space. Also

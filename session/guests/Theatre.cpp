@@ -20,34 +20,44 @@ engine::Maybe<T> Find() {
     return engine::Scenes::Get().FindFirst<T>();
 }
 
+/// Sets up the buttons of `bar`, which has just loaded.
 void ConnectButtons(SceneObject& bar) {
-    const auto press = [&bar](const char* button, auto action) {
-        bar.Find(button)->GetComponent<engine::ui::Button>()->onClick += {&bar, std::move(action)};
-    };
-    press("Buttons/Clap", [] {
+    const auto clap = [] {
         if (const auto usher = Find<Usher>()) usher->Clap();
-    });
-    press("Buttons/Leave", [] {
+    };
+    const auto leave = [] {
+        // The theatre has a sign that leads back to the town.
         if (const auto exit = Find<SpaceSign>()) exit->EnterSpace();
-    });
+    };
+    const auto button = [&bar](const char* path) {
+        return bar.Find(path)->GetComponent<engine::ui::Button>();
+    };
+    button("Buttons/Clap")->onClick += {&bar, clap};
+    button("Buttons/Leave")->onClick += {&bar, leave};
+
     SceneObject& choices = *bar.Find("Choices");
-    press("Buttons/Picture", [&choices] { choices.SetActive(!choices.Active()); });
+    const auto toggleChoices = [&choices] { choices.SetActive(!choices.Active()); };
+    button("Buttons/Picture")->onClick += {&bar, toggleChoices};
 }
 
 }  // namespace
 
 void Theatre::OnCreated() {
-    const auto arrived = [](const std::shared_ptr<CoreEvent>& event) {
-        const auto seats = event->type == CoreEventType::EnterSpace ? Find<SeatsPool>() : nullptr;
-        if (seats) seats->Owner().GetOrAddComponent<Usher>();
+    const auto onCoreEvent = [](const std::shared_ptr<CoreEvent>& event) {
+        if (event->type != CoreEventType::EnterSpace) return;
+        if (const auto seats = Find<SeatsPool>()) seats->Owner().GetOrAddComponent<Usher>();
     };
-    const auto left = [this](const std::shared_ptr<CoreEvent>& event) {
+    const auto onInternalCoreEvent = [this](const std::shared_ptr<CoreEvent>& event) {
+        // The server has let the user into a space, which is going to load now.
         if (event->type == CoreEventType::EnterWorldSpaceSuccessed) m_bar.Hide();
     };
-    engine::MessageBus::Get().Subscribe(Topics::CoreEvent, {this, arrived}, true);
-    engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, left}, true);
-    m_bar.Init(*this, "UI/TheatreBar.prefab", &ConnectButtons,
-               [] { return static_cast<bool>(Find<Usher>()); });
+    // Subscribe to the event before `m_bar` does: the bar then finds the Usher.
+    engine::MessageBus& bus = engine::MessageBus::Get();
+    bus.Subscribe(Topics::CoreEvent, {this, onCoreEvent}, /*immediate=*/true);
+    bus.Subscribe(Topics::InternalCoreEvent, {this, onInternalCoreEvent}, /*immediate=*/true);
+
+    const auto isTheatre = [] { return static_cast<bool>(Find<Usher>()); };
+    m_bar.Init(*this, "UI/TheatreBar.prefab", &ConnectButtons, isTheatre);
 }
 
 }  // namespace Hotfix

@@ -33,19 +33,19 @@ using Telvo::APPFramework::Utility::App;
 
 namespace {
 
-constexpr auto ClapCommand = "#clap", Hands = "Sounds/Theatre/Clap.wav";
+constexpr auto ClapCommand = "#clap", ClapSound = "Sounds/Theatre/Clap.wav";
 constexpr auto SittingClip = "sit_down_2", ClappingClip = "clap";
 /// How long a player claps, in seconds.
-constexpr double ClapLasts = 2.4;
-/// Distances in metres. `Lower`: how much lower the eyes are when a player sits. `FeetAhead`: how far the
+constexpr double ClapSeconds = 2.4;
+/// Distances in metres. `EyesDrop`: how much lower the eyes are when a player sits. `FeetAhead`: how far the
 /// feet are in front of the middle of the chair.
-constexpr float Lower = 0.36f, FeetAhead = 0.34f;
+constexpr float EyesDrop = 0.36f, FeetAhead = 0.34f;
 /// Size of a sitting player's colliders, in metres. `TapRadius`: radius of the collider for taps.
 /// `BodyRadius`: radius of all other colliders.
 constexpr float SittingHeight = 1.4f, TapRadius = 0.3f, BodyRadius = 0.2f;
 /// The camera's near plane while the user sits, in metres. Small enough not to cut off other players beside
 /// them.
-constexpr float Nearest = 0.1f;
+constexpr float SeatedNearPlane = 0.1f;
 
 constexpr Vector3 Chest{0, 1, 0.3f};
 
@@ -56,24 +56,44 @@ void PlayAnimation(SceneObject& avatar, const char* clip) {
 /// Corrects the pose that the SeatsPool has given to a player's avatar. The pool leans figures back and lifts
 /// them, which fits only its own figures. A player's figure has to sit upright, with its feet on the floor.
 void SitDown(SceneObject& avatar, const SeatsPool& pool) {
-    engine::Transform& body = avatar.Transform();
-    const Vector3 ahead = body.Forward().Horizontal().Normalised();
-    body.SetPositionAndRotation(body.Position() - pool.PlayerOffset + ahead * FeetAhead,
-                                engine::Quaternion::LookRotation(ahead));
+    engine::Transform& transform = avatar.Transform();
+    const Vector3 ahead = transform.Forward().Horizontal().Normalised();
+    transform.SetPositionAndRotation(transform.Position() - pool.PlayerOffset + ahead * FeetAhead,
+                                     engine::Quaternion::LookRotation(ahead));
+
     // Disable the components that would make the figure stand up again.
     if (const auto animator = avatar.GetComponent<WalkAnimator>()) animator->SetEnabled(false);
     if (const auto bend = avatar.GetComponent<BodyIK>()) bend->SetEnabled(false);
     // Hide the friend mark, which would hang between this player and the next seat.
     if (const auto mark = avatar.GetComponent<FriendMark>()) mark->SetEnabled(false);
     PlayAnimation(avatar, SittingClip);
+
+    // Lower the name tag to the head. Do it again when the figure changes its clothes: that places the tag
+    // above the head of a standing figure.
     const auto figure = avatar.GetComponent<Figure>();
     const auto tag = avatar.GetComponent<CharacterTag>();
     if (!figure || !tag) return;
     const auto lowerName = [figure = engine::Ref(&*figure), tag = engine::Ref(&*tag)] {
-        tag->PlaceAt(figure->HeadHeight() + 0.08f, FeetAhead);
+        constexpr float AboveHead = 0.08f;
+        tag->PlaceAt(figure->HeadHeight() + AboveHead, FeetAhead);
     };
     lowerName();
     figure->OnDressed += {&avatar, lowerName};
+}
+
+/// Turns the user to the stage.
+void FaceStage(engine::Transform& rig) {
+    const auto stage = FindInScene("Stage");
+    if (!stage) return;
+    const Vector3 towardsStage = (stage->Transform().Position() - rig.Position()).Horizontal().Normalised();
+    rig.SetForward(towardsStage);
+
+    // In a headset, the user may look in another direction than the rig. Turn the rig by the difference, so
+    // that the stage is in front of the user.
+    const auto head = Player::Instance()->hmdTransform();
+    if (!App::IsVR() || !head) return;
+    const Vector3 viewDirection = head->Forward().Horizontal().Normalised();
+    rig.SetForward(engine::Quaternion::FromTo(viewDirection, towardsStage) * towardsStage);
 }
 
 /// Lowers the colliders of a sitting player. Otherwise these invisible colliders would still be as high as a
@@ -82,25 +102,29 @@ engine::Task<> LowerColliders(engine::Ref<SceneObject> avatar) {
     // One of the colliders is only created in the avatar's first frame.
     co_await engine::NextFrame();
     if (!avatar) co_return;
+
     const Vector3 middle = avatar->Transform().PointToWorld({0, SittingHeight / 2, -FeetAhead});
-    for (engine::CapsuleCollider* body : avatar->GetComponentsBelow<engine::CapsuleCollider>())
-        body->SetCapsule(body->Transform().PointToLocal(middle),
-                         body->GetComponent<Tap>() ? TapRadius : BodyRadius, SittingHeight);
+    for (engine::CapsuleCollider* collider : avatar->GetComponentsBelow<engine::CapsuleCollider>()) {
+        const bool isForTaps = static_cast<bool>(collider->GetComponent<Tap>());
+        collider->SetCapsule(collider->Transform().PointToLocal(middle), isForTaps ? TapRadius : BodyRadius,
+                             SittingHeight);
+    }
 }
 
 }  // namespace
 
 void Usher::OnCreated() {
     m_pool = GetComponent<SeatsPool>();
-    m_view = FindInScene("Camera").Get();
+    m_viewpoint = FindInScene("Camera").Get();
     StartTask(KeepSeated());
 }
 
 void Usher::OnDestroyed() {
-    // Destroy `m_view` here: it's attached to the user's camera, which isn't destroyed with the scene.
-    if (m_view && m_ownSeat != 0) m_view->Destroy();
+    const bool hasTakenSeat = m_ownSeat != 0;
+    // Destroy `m_viewpoint` here: it's attached to the user's camera, which isn't destroyed with the scene.
+    if (m_viewpoint && hasTakenSeat) m_viewpoint->Destroy();
     if (m_camera) m_camera->nearPlane = m_nearPlane;
-    if (m_ownSeat != 0) engine::MessageBus::Get().Post(PlayerControlMessages::SwitchThirdPersonCamera);
+    if (hasTakenSeat) engine::MessageBus::Get().Post(PlayerControlMessages::SwitchThirdPersonCamera);
 }
 
 engine::Task<> Usher::KeepSeated() {
@@ -115,54 +139,70 @@ engine::Task<> Usher::KeepSeated() {
 void Usher::TakeOwnSeat() {
     const auto& me = GlobalData::Instance().Me;
     const auto seat = static_cast<int64_t>(me ? me->playerInfo->SitNO.value_or(0) : 0);
-    if (seat == 0 || std::exchange(m_ownSeat, seat) == seat) return;
+    const bool hasNewSeat = seat != 0 && seat != m_ownSeat;
+    if (!hasNewSeat) return;
+    m_ownSeat = seat;
+
+    // PlayerLogin() fills all seats again, so the other players have to sit down again, too.
     m_seating = {};
     SceneObject& rig = Player::Instance()->Owner();
     m_pool->PlayerLogin(SeatNumber(static_cast<int32_t>(seat)), &rig);
-    if (m_pool->SeatCount() == 0) return;
+    const bool isSeated = m_pool->SeatCount() > 0;
+    if (!isSeated) return;
+
     const Vector3 position = rig.Transform().Position();
-    if (const auto stage = FindInScene("Stage")) {
-        const Vector3 ahead = (stage->Transform().Position() - position).Horizontal().Normalised();
-        rig.Transform().SetForward(ahead);
-        // In a headset, turn the rig so that the stage is in front of the user, wherever they are looking.
-        const auto head = Player::Instance()->hmdTransform();
-        if (App::IsVR() && head)
-            rig.Transform().SetForward(
-                engine::Quaternion::FromTo(head->Forward().Horizontal().Normalised(), ahead) * ahead);
-    }
+    FaceStage(rig.Transform());
     // Lower the view, but not in a headset: there, it's always as high as the user's head.
-    if (!App::IsVR()) rig.Transform().SetPosition(position - Vector3::Up() * Lower);
+    if (!App::IsVR()) rig.Transform().SetPosition(position - Vector3::Up() * EyesDrop);
 
     if (const auto controls = engine::Scenes::Get().FindFirst<Controls>()) controls->Disable();
+    SwitchToOwnEyes(rig);
+}
+
+void Usher::SwitchToOwnEyes(SceneObject& rig) {
     engine::MessageBus::Get().Post(PlayerControlMessages::SwitchFakeFirstPersonCamera);
+
+    // In a headset, the user's head is the camera. Otherwise, it's the third-person camera.
     engine::Transform* eyes = Player::Instance()->hmdTransform().Get();
-    if (const auto view = rig.GetComponent<PlayerThirdCamera>(); view && view->thirdCamera) {
-        view->rotationX = view->rotationY = 0;
+    const auto view = rig.GetComponent<PlayerThirdCamera>();
+    if (view && view->thirdCamera) {
+        // Look straight ahead.
+        view->rotationX = 0;
+        view->rotationY = 0;
         eyes = &view->thirdCamera->Transform();
-        if (!m_camera) m_nearPlane = view->thirdCamera->nearPlane;
+
+        // If the user changes their seat, the camera's near plane is already the one for sitting players.
+        const bool isFirstSeat = !m_camera;
+        if (isFirstSeat) m_nearPlane = view->thirdCamera->nearPlane;
         m_camera = view->thirdCamera;
-        m_camera->nearPlane = std::min(m_nearPlane, Nearest);
+        m_camera->nearPlane = std::min(m_nearPlane, SeatedNearPlane);
     }
-    if (m_view && eyes) {
-        m_view->SetParent(&eyes->Owner(), false);
-        m_view->Transform().SetLocalPose({}, {}, Vector3::One());
+
+    // The spectators in the stands turn towards `m_viewpoint`, so let it move with the user's eyes.
+    if (m_viewpoint && eyes) {
+        m_viewpoint->SetParent(&eyes->Owner(), /*keepWorld=*/false);
+        m_viewpoint->Transform().SetLocalPose({}, {}, Vector3::One());
     }
 }
 
 void Usher::SeatOthers() {
+    // The pool has no seats before the local player sits.
     if (m_ownSeat == 0) return;
+
     std::vector<Seating::Guest> guests;
     for (const auto& player : NetworkSetting::Instance()->GetAllPlayer()) {
-        if (player->Avatar && player->nSitNO.value_or(0) > 0)
-            guests.push_back({static_cast<int32_t>(*player->nSitNO), &player->Avatar->Owner()});
+        const bool hasSeat = player->Avatar && player->nSitNO.value_or(0) > 0;
+        if (hasSeat) guests.push_back({static_cast<int32_t>(*player->nSitNO), &player->Avatar->Owner()});
     }
-    for (SceneObject* avatar : m_seating.Update(*m_pool, guests)) {
+
+    const std::vector<SceneObject*> newlySeated = m_seating.Update(*m_pool, guests);
+    for (SceneObject* avatar : newlySeated) {
         SitDown(*avatar, *m_pool);
         StartTask(LowerColliders(avatar));
-        avatar->GetComponent<NetworkAvatar>()->OnReceiveInteractionUpd = {
-            this, [this, avatar](const std::string& command) {
-                if (command == ClapCommand) StartTask(ShowClapping(avatar));
-            }};
+        const auto onCommand = [this, avatar](const std::string& command) {
+            if (command == ClapCommand) StartTask(ShowClapping(avatar));
+        };
+        avatar->GetComponent<NetworkAvatar>()->OnReceiveInteractionUpd = {this, onCommand};
     }
 }
 
@@ -177,23 +217,29 @@ engine::Task<> Usher::PlayClapSound(engine::Ref<SceneObject> owner, Vector3 posi
     sound->nearDistance = 2;
     using namespace Telvo::VR::Vask::Global;
     AudioManager::Instance()->SetAudioIfNotPresent(*hands, AudioOrigin::AudioSource, SoundType::Sound_Effect);
-    AudioEffectPlayer::Instance()->PlayEffect(sound.Get(), Hands);
-    co_await engine::Seconds(ClapLasts);
+    AudioEffectPlayer::Instance()->PlayEffect(sound.Get(), ClapSound);
+    co_await engine::Seconds(ClapSeconds);
     if (hands) hands->Destroy();
 }
 
 void Usher::Clap() {
     const double now = engine::Now();
-    if (now < m_clapsUntil) return;
-    m_clapsUntil = now + ClapLasts;
+    const bool isClapping = now < m_clapsUntil;
+    if (isClapping) return;
+    m_clapsUntil = now + ClapSeconds;
     StartTask(PlayClapSound(&Owner(), Player::Instance()->Transform().PointToWorld(Chest)));
+
+    // Let the others see and hear it.
     const auto& me = GlobalData::Instance().Me;
-    constexpr int32_t Object = 0;
-    if (me) NetworkManager::Instance()->SendInteractionRequest(me->NetworkId, ClapCommand, Object, nullptr);
+    if (me)
+        NetworkManager::Instance()->SendInteractionRequest(me->NetworkId, ClapCommand, /*type=*/0, nullptr);
 }
 
 engine::Task<> Usher::ShowClapping(engine::Ref<SceneObject> avatar) {
-    if (avatar->Find("Hands")) co_return;
+    // PlayClapSound() creates this object for as long as the player claps.
+    const bool isClapping = static_cast<bool>(avatar->Find("Hands"));
+    if (isClapping) co_return;
+
     PlayAnimation(*avatar, ClappingClip);
     co_await PlayClapSound(avatar, avatar->Transform().PointToWorld(Chest));
     if (avatar) PlayAnimation(*avatar, SittingClip);

@@ -20,6 +20,8 @@ public:
 private:
     engine::Task<> KeepSeated();
     void TakeOwnSeat();
+    /// Lets the user look through the eyes of the sitting player. `rig`: the object that carries the cameras.
+    void SwitchToOwnEyes(engine::SceneObject& rig);
     void SeatOthers();
     engine::Task<> ShowClapping(engine::Ref<engine::SceneObject> avatar);
     engine::Task<> PlayClapSound(engine::Ref<engine::SceneObject> owner, engine::Vector3 position);
@@ -27,7 +29,7 @@ private:
     engine::Ref<SeatsPool> m_pool;
     /// The scene's object "Camera", which moves with the user's eyes. The spectators in the stands turn
     /// towards it.
-    engine::Ref<engine::SceneObject> m_view;
+    engine::Ref<engine::SceneObject> m_viewpoint;
     /// `m_camera`: the third-person camera; null in a headset. `m_nearPlane`: its near plane before the user
     /// sat down.
     engine::Ref<engine::Camera> m_camera;

@@ -31,7 +31,9 @@ private:
 
     static Place ReadPlace(const engine::JsonData& json);
     void GoToNextPlace();
+    /// Moves the guide towards `m_goal`, by the distance that he walks in one frame.
     void Walk();
+    void ShowWalkingAnimation();
 
     void ShowNextTip();
     /// Makes the guide stop and look at the user.

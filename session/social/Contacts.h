@@ -74,6 +74,11 @@ private:
     using CoreEvent = Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent;
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
+    /// Returns whether, from `event` on, another device may set a newer value than m_friendPolicy.
+    bool AllowsNewerPolicy(const CoreEvent& event) const;
+    void OnSpaceEntered();
+    void OnReconnected();
+    /// Fetches everything after a login.
     void FetchLists();
     /// Fetches the list of friend requests that the user has sent and that are still unanswered.
     void FetchSentRequests();
@@ -96,19 +101,20 @@ private:
     FriendPolicy m_friendPolicy = FriendPolicy::AfterConsent;
     /// Whether m_friendPolicy was fetched after the login. If the connection broke before that, it's fetched
     /// after the reconnect.
-    bool m_knowsFriendPolicy = false;
+    bool m_hasFetchedPolicy = false;
     /// Whether the user has changed m_friendPolicy since the login. If so, it's sent again after a reconnect,
     /// and the server's value is ignored.
-    bool m_hasChosen = false;
+    bool m_hasChosenPolicy = false;
     /// Whether m_friendPolicy is newer than any value from other devices, because the user has changed it
     /// here since the connection was last lost. If so, it's sent again after the next login.
-    bool m_isNewest = false;
-    bool m_isIn = false;
+    bool m_isPolicyNewest = false;
+    /// Whether the user is in a space; false after the session with the server was lost.
+    bool m_isInSpace = false;
     /// True after the session with the server was lost, until the friend list arrives after the next login.
     /// Meanwhile, the friend service's cache is empty, so FindFriend() searches m_friends instead.
-    bool m_isLost = false;
+    bool m_isSessionLost = false;
     /// Number of the latest search for players. Used to ignore responses to earlier searches.
-    int m_searches = 0;
+    int m_latestSearch = 0;
 };
 
 }  // namespace Hotfix

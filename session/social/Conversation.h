@@ -77,7 +77,7 @@ public:
 
     const Lines& GetLines() const { return m_lines; }
     /// Returns whether the loaded lines end with the newest one.
-    bool IsAtNewest() const { return m_newer.empty() && !m_isCut; }
+    bool IsAtNewest() const { return m_newer.empty() && !m_missesLaterLines; }
     // The next two functions load up to 50 more lines at one end, and unload lines at the other end if there
     // are more than 200. They do nothing while an earlier request is running.
     void LoadOlder();
@@ -104,51 +104,59 @@ public:
     /// so only when the user scrolls down to the missed ones.
     void OnReconnected();
     /// Returns whether there is a draft, or a line by the user that the server hasn't sent back yet.
-    bool HasUnsentMessages() const { return !m_own.empty() || !draft.empty(); }
+    bool HasUnsentMessages() const { return !m_pending.empty() || !draft.empty(); }
 
 private:
     class Recording;
     /// A line by the user that the server hasn't sent back yet. `recording` is the file of a voice message
     /// until it has been sent; otherwise null.
-    struct Own {
+    struct PendingLine {
         std::shared_ptr<ChatLine> line;
         std::shared_ptr<Recording> recording;
     };
 
     /// Fetches the last `count` lines before the time `before`, or the newest lines if `before` is 0. Calls
-    /// `take` with them, unless the request fails.
-    void FetchLines(size_t count, uint64_t before, std::function<void(const Lines&)> take);
+    /// `onLines` with them, unless the request fails.
+    void FetchLines(size_t count, uint64_t before, std::function<void(const Lines&)> onLines);
     void FetchNewest();
-    void MergeNewest(const Lines& page, const Lines& sent);
+    void MergeNewest(const Lines& page, const Lines& accepted);
+    /// Adds a line from the server to m_lines or m_newer, unless it's already there.
     void InsertLine(std::shared_ptr<ChatLine> chatLine);
     /// Finds the user's own line that the server has sent back as `chatLine`. Returns null if the user wrote
     /// it on another device.
-    std::shared_ptr<ChatLine> FindOwnLine(const ChatLine& chatLine) const;
-    void InsertOwnLines();
+    std::shared_ptr<ChatLine> FindPendingLine(const ChatLine& chatLine) const;
+    /// Turns the pending line `pending` into `confirmed`, the same line as the server has sent it back.
+    void ConfirmLine(const std::shared_ptr<ChatLine>& pending, const ChatLine& confirmed);
+    /// Adds the pending lines that are missing in m_lines.
+    void InsertPendingLines();
     void Drop(const std::shared_ptr<ChatLine>& line);
     void DropOldest();
     /// Returns the last loaded line that came from the server, or null.
     std::shared_ptr<ChatLine> LastFromServer() const;
 
-    void SendLine(Own own);
-    void OnAnswer(const std::shared_ptr<ChatLine>& line, int32_t status,
-                  const Records::SendChatMessageResponse* answer);
+    /// Appends the line, and sends it.
+    void SendLine(PendingLine pending);
+    void RequestSending(const PendingLine& pending);
+    /// Handles the server's response to a line that the user has sent.
+    void OnSendResponse(const std::shared_ptr<ChatLine>& line, int32_t status,
+                        const Records::SendChatMessageResponse* response);
 
     engine::Ref<Talks> m_talks;
     /// `m_lines`: the loaded lines. `m_newer`: later lines, which LoadNewer() adds when the user scrolls
     /// down. Both are sorted by time.
     Lines m_lines, m_newer;
     /// Whether there are later lines that are neither in m_lines nor in m_newer.
-    bool m_isCut = false;
+    bool m_missesLaterLines = false;
     /// Whether the first line in m_lines is the first one of the whole chat.
-    bool m_beginsHere = false;
-    std::vector<Own> m_own;
+    bool m_isAtOldest = false;
+    /// In the order in which they were sent.
+    std::vector<PendingLine> m_pending;
     /// The last line before a possible gap: later lines may be missing until the newest page has arrived.
     /// Null if there is no gap.
     std::shared_ptr<ChatLine> m_beforeGap;
     bool m_isFetching = false;
     /// Whether to fetch the newest page again when the running request has ended.
-    bool m_isStale = false;
+    bool m_mustFetchNewest = false;
 };
 
 }  // namespace Hotfix

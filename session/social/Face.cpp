@@ -11,18 +11,25 @@ void Face::Show(uint64_t role, const std::string& name, bool isOnline) {
     letter->SetText(engine::ToUtf8(initial));
     sign->SetActive(role == 0);
     online->SetActive(isOnline);
-    if (std::exchange(m_role, role) == role) return;
+
+    // Replace the portrait only for another player.
+    if (m_role == role) return;
+    m_role = role;
     SetPicture(nullptr);
     m_portrait.Release();
     LoadPortrait();
 }
 
 void Face::LoadPortrait() {
-    if (m_role)
-        m_portrait.Load(*this, m_role, [this](const PortraitLoader::Sprite& sprite) { SetPicture(sprite); });
+    // Channels have no portrait.
+    if (m_role == 0) return;
+    m_portrait.Load(*this, m_role, [this](const PortraitLoader::Sprite& sprite) { SetPicture(sprite); });
 }
 
-void Face::ShowChannel() { Show(0, "", false); }
+void Face::ShowChannel() {
+    constexpr uint64_t NoPlayer = 0;
+    Show(NoPlayer, /*name=*/"", /*isOnline=*/false);
+}
 
 void Face::SetPicture(const PortraitLoader::Sprite& sprite) {
     picture->SetSprite(sprite);

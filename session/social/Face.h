@@ -29,6 +29,7 @@ private:
     void SetPicture(const PortraitLoader::Sprite& sprite);
 
     PortraitLoader m_portrait;
+    /// Id of the player; 0 for a channel.
     uint64_t m_role = 0;
 };
 

@@ -20,7 +20,12 @@ void FriendMark::Update() {
     const uint64_t id = m_avatar->Id;
     const bool isFriend =
         std::ranges::any_of(m_contacts->Friends(), [=](const auto& known) { return known->RoleId == id; });
-    if (!isFriend) return Hide();
+    if (!isFriend) {
+        Hide();
+        return;
+    }
+
+    // Make() calls this function again when the mark has loaded.
     if (!m_mark && !m_making.Running()) m_making = StartTask(Make());
     // The manager places friend marks relative to the feet, so pass the figure's own transform.
     if (const auto manager = CharacterTag::Manager(); manager && m_mark)

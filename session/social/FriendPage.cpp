@@ -13,9 +13,11 @@ namespace Hotfix {
 using Telvo::Zuzi::QEL::MetaCore::Localization;
 
 void FriendPage::OnCreated() {
-    UserPart<Contacts>().onChanged += {this, [this] {
-                                           if (Owner().Active()) Refresh();
-                                       }};
+    const auto onContactsChanged = [this] {
+        if (Owner().Active()) Refresh();
+    };
+    UserPart<Contacts>().onChanged += {this, onContactsChanged};
+    // Headsets have a VrInputField instead.
     if (const auto field = note->GetComponent<engine::ui::InputField>())
         field->onSubmit += {this, [this](const std::string&) { SaveNote(); }};
 }
@@ -30,13 +32,19 @@ void FriendPage::Show(uint64_t role) {
 void FriendPage::Refresh() {
     const auto known = UserPart<Contacts>().FindFriend(m_role);
     // Leave the page if the friendship has ended.
-    if (!known) return Owner().GetComponentAbove<SocialPanel>()->Back();
+    if (!known) {
+        Owner().GetComponentAbove<SocialPanel>()->Back();
+        return;
+    }
+
     face->Show(m_role, known->UserName, known->IsOnline);
     SetTruncatedText(*name, known->UserName);
     state->SetText(Localization::Get(known->IsOnline ? "friend_online" : "friend_offline"));
+
     // The server may send the latest note only now. Show it, unless the user has edited the field.
-    const std::string last = std::exchange(m_note, known->Note);
-    if (m_note != last && TextIn(*note) == last) SetTextIn(*note, m_note);
+    const std::string previousNote = std::exchange(m_note, known->Note);
+    const bool hasNewNote = m_note != previousNote;
+    if (hasNewNote && TextIn(*note) == previousNote) SetTextIn(*note, m_note);
 }
 
 void FriendPage::OnFrame() { LimitLength(*note, Contacts::LongestNote); }
@@ -51,7 +59,8 @@ void FriendPage::OnDisabled() {
 void FriendPage::SaveNote() {
     const auto known = UserPart<Contacts>().FindFriend(m_role);
     const std::string text = OneLine(TextIn(*note), Contacts::LongestNote);
-    if (known && known->Note != text) UserPart<Contacts>().SetNote(m_role, text);
+    const bool hasChanged = known && known->Note != text;
+    if (hasChanged) UserPart<Contacts>().SetNote(m_role, text);
 }
 
 void FriendPage::Write() {
@@ -60,13 +69,14 @@ void FriendPage::Write() {
 }
 
 void FriendPage::AskToRemove() {
-    m_question.Ask(
-        Localization::Get("friend_remove"),
-        Localization::Get("friend_remove_text", ToastText(UserPart<Contacts>().DisplayName(m_role))),
-        Localization::Get("friend_keep"), Localization::Get("friend_remove_yes"),
-        [role = m_role](bool confirmed) {
-            if (confirmed) UserPart<Contacts>().Remove(role);
-        });
+    const std::string text =
+        Localization::Get("friend_remove_text", ToastText(UserPart<Contacts>().DisplayName(m_role)));
+    const auto onAnswer = [role = m_role](bool confirmed) {
+        if (confirmed) UserPart<Contacts>().Remove(role);
+    };
+    m_question.Ask(Localization::Get("friend_remove"), text, Localization::Get("friend_keep"),
+                   Localization::Get("friend_remove_yes"), onAnswer);
+    // The friend's name may look like markup.
     m_question->ContentTxtPro()->SetMarkup(false);
 }
 

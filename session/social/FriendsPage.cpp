@@ -16,8 +16,19 @@ using Telvo::Zuzi::QEL::MetaCore::Localization;
 namespace {
 
 std::shared_ptr<Person> ToPerson(const Records::FriendInfo& known) {
-    return std::make_shared<Person>(
-        Person{known.RoleId, known.UserName, known.Note, known.IsOnline, Relation::Friend});
+    return std::make_shared<Person>(Person{.role = known.RoleId,
+                                           .name = known.UserName,
+                                           .note = known.Note,
+                                           .isOnline = known.IsOnline,
+                                           .relation = Relation::Friend});
+}
+
+std::shared_ptr<Person> MakeOtherPerson(uint64_t role, const std::string& name, Relation relation) {
+    return std::make_shared<Person>(Person{.role = role, .name = name, .relation = relation});
+}
+
+const std::string& DisplayNameOf(const Person& person) {
+    return person.note.empty() ? person.name : person.note;
 }
 
 /// Returns the text below a person's name.
@@ -29,10 +40,11 @@ std::string StateOf(const Person& person) {
             return Localization::Get("friend_asked");
         case Relation::Stranger:
             return Localization::Get("talk_stranger");
-        default:
+        case Relation::Friend:
             break;
     }
     const std::string presence = Localization::Get(person.isOnline ? "friend_online" : "friend_offline");
+    // The row's title is the user's note, if there is one. Then add the friend's own name here.
     return person.note.empty() ? presence : presence + " · " + person.name;
 }
 
@@ -41,14 +53,15 @@ std::string StateOf(const Person& person) {
 // ---- A row
 
 void PersonRow::OnCreated() {
-    yes->onClick += {this, [this] { AnswerRequest(true); }};
-    no->onClick += {this, [this] { AnswerRequest(false); }};
+    yes->onClick += {this, [this] { AnswerRequest(/*accepts=*/true); }};
+    no->onClick += {this, [this] { AnswerRequest(/*accepts=*/false); }};
     ask->onClick +=
         {this, [this] { UserPart<Contacts>().SendRequest(ShownPerson().role, ShownPerson().name); }};
-    more->onClick += {this, [this] {
-                          if (!IsPressStale())
-                              Owner().GetComponentAbove<SocialPanel>()->ShowFriend(ShownPerson().role);
-                      }};
+    more->onClick += {this, &PersonRow::OpenFriendPage};
+}
+
+void PersonRow::OpenFriendPage() {
+    if (!IsPressStale()) Owner().GetComponentAbove<SocialPanel>()->ShowFriend(ShownPerson().role);
 }
 
 /// Selects the row, except after a double click on a button that disappeared with the first click.
@@ -58,40 +71,48 @@ void PersonRow::OnPointerClick(engine::ui::PointerData&) {
 
 void PersonRow::AnswerRequest(bool accepts) {
     // Ignore clicks right after the row has changed: they were meant for the person whom it showed before.
-    constexpr double Reaction = 0.5;
-    if (engine::Now() - m_since > Reaction) UserPart<Contacts>().AnswerRequest(ShownPerson().role, accepts);
+    constexpr double ReactionTime = 0.5;
+    const bool isMeant = engine::Now() - m_shownSince > ReactionTime;
+    if (isMeant) UserPart<Contacts>().AnswerRequest(ShownPerson().role, accepts);
 }
 
 void PersonRow::OnRenderer() {
     const Person& person = ShownPerson();
-    if (std::exchange(m_role, person.role) != person.role) m_since = engine::Now();
-    const std::string& called = person.note.empty() ? person.name : person.note;
-    face->Show(person.role, called, person.isOnline);
-    for (const auto& [button, relation] : {std::pair(yes, Relation::RequestReceived),
-                                           {no, Relation::RequestReceived},
-                                           {ask, Relation::Stranger},
-                                           {more, Relation::Friend}})
-        button->Owner().SetActive(person.relation == relation);
-    SetTruncatedText(*name, called);
+    // Remember when the row has changed to another person: AnswerRequest() ignores clicks right after that.
+    if (m_shownRole != person.role) {
+        m_shownRole = person.role;
+        m_shownSince = engine::Now();
+    }
+
+    const std::string& title = DisplayNameOf(person);
+    face->Show(person.role, title, person.isOnline);
+    yes->Owner().SetActive(person.relation == Relation::RequestReceived);
+    no->Owner().SetActive(person.relation == Relation::RequestReceived);
+    ask->Owner().SetActive(person.relation == Relation::Stranger);
+    more->Owner().SetActive(person.relation == Relation::Friend);
+    SetTruncatedText(*name, title);
     SetTruncatedText(*state, StateOf(person));
 }
 
 // ---- The page
 
 void FriendsPage::OnCreated() {
-    UserPart<Contacts>().onChanged += {this, [this] {
-                                           // Repeat a failed search, because the connection may be back:
-                                           // OnFrame() searches when the text differs from m_part.
-                                           if (m_failed) m_part.clear();
-                                           RefreshSoon();
-                                           ShowFriendPolicy();
-                                       }};
-    for (size_t i = 0; i < openness.size(); ++i)
-        openness[i]->onValueChanged +=
-            {this, [i](bool on) {
-                 if (on) UserPart<Contacts>().SetFriendPolicy(Contacts::FriendPolicy(i));
-             }};
+    UserPart<Contacts>().onChanged += {this, &FriendsPage::OnContactsChanged};
+    for (size_t i = 0; i < openness.size(); ++i) {
+        const auto onToggled = [i](bool on) {
+            if (on) UserPart<Contacts>().SetFriendPolicy(Contacts::FriendPolicy(i));
+        };
+        openness[i]->onValueChanged += {this, onToggled};
+    }
     RowPage::OnCreated();
+}
+
+void FriendsPage::OnContactsChanged() {
+    // Repeat a failed search, because the connection may be back: OnFrame() searches when the text differs
+    // from m_searchedText.
+    if (m_hasSearchFailed) m_searchedText.clear();
+    RefreshSoon();
+    ShowFriendPolicy();
 }
 
 void FriendsPage::OnEnabled() {
@@ -105,56 +126,73 @@ void FriendsPage::ShowFriendPolicy() {
 }
 
 void FriendsPage::OnFrame() {
-    const std::string part(engine::Trim(TextIn(*wanted)));
-    if (part != m_part) {
-        m_part = part;
+    const std::string text(engine::Trim(TextIn(*wanted)));
+    const bool isNewSearch = text != m_searchedText;
+    if (isNewSearch) {
+        m_searchedText = text;
         m_found.reset();
-        m_failed = false;
-        m_searching.Stop();
-        if (!part.empty()) m_searching = StartTask(Search());
+        m_hasSearchFailed = false;
+        m_searchTask.Stop();
+        if (!text.empty()) m_searchTask = StartTask(Search());
         RefreshSoon();
     }
     RowPage::OnFrame();
 }
 
-/// Waits until the user stops typing, then searches for players whose names contain `m_part`.
+/// Waits until the user stops typing, then searches for players whose names contain `m_searchedText`.
 engine::Task<> FriendsPage::Search() {
-    constexpr double Pause = 0.3;
-    co_await engine::Seconds(Pause);
-    UserPart<Contacts>().SearchPlayers(m_part, [self = engine::Ref(this), part = m_part](const auto& found) {
-        if (!self || self->m_part != part) return;
-        self->m_found = found;
-        self->m_failed = !found;
-        // If the search has failed, a hint tells the user, but only if the list is empty. The list may still
-        // contain friends whose notes match. So show a toast in that case.
-        if (!found && !self->Collect().empty()) Telvo::Zuzi::QEL::UI::Utils::ShowTips("friend_fails");
-        self->RefreshSoon();
-    });
+    constexpr double TypingPause = 0.3;
+    co_await engine::Seconds(TypingPause);
+
+    const auto onResponse = [self = engine::Ref(this), text = m_searchedText](const auto& found) {
+        // The page may be gone, or the user may have changed the text.
+        const bool isWanted = self && self->m_searchedText == text;
+        if (isWanted) self->OnSearchResponse(found);
+    };
+    UserPart<Contacts>().SearchPlayers(m_searchedText, onResponse);
+}
+
+/// Shows the players that the server has found; std::nullopt if the search has failed.
+void FriendsPage::OnSearchResponse(const std::optional<Contacts::Found>& found) {
+    m_found = found;
+    m_hasSearchFailed = !found;
+    // If the search has failed, a hint tells the user, but only if the list is empty. The list may still
+    // contain friends whose notes match. So show a toast in that case.
+    if (m_hasSearchFailed && !Collect().empty()) Telvo::Zuzi::QEL::UI::Utils::ShowTips("friend_fails");
+    RefreshSoon();
 }
 
 FriendsPage::Entries FriendsPage::Collect() {
+    return m_searchedText.empty() ? CollectContacts() : CollectMatches();
+}
+
+FriendsPage::Entries FriendsPage::CollectContacts() {
     const Contacts& contacts = UserPart<Contacts>();
     Entries people;
-    if (m_part.empty()) {
-        for (const auto& request : contacts.Requests())
-            people.push_back(std::make_shared<Person>(
-                Person{request->RoleId, request->UserName, "", false, Relation::RequestReceived}));
-        for (const auto& known : contacts.Friends()) people.push_back(ToPerson(*known));
-        return people;
-    }
+    for (const auto& request : contacts.Requests())
+        people.push_back(MakeOtherPerson(request->RoleId, request->UserName, Relation::RequestReceived));
+    for (const auto& known : contacts.Friends()) people.push_back(ToPerson(*known));
+    return people;
+}
+
+FriendsPage::Entries FriendsPage::CollectMatches() const {
+    const Contacts& contacts = UserPart<Contacts>();
+    Entries people;
+
     // The server only searches names, so search the user's notes about friends here.
-    const auto isNoted = [part = engine::ToLower(m_part)](const Records::FriendInfo& known) {
-        return engine::ToLower(known.Note).find(part) != std::string::npos;
+    const auto matchesNote = [text = engine::ToLower(m_searchedText)](const Records::FriendInfo& known) {
+        return engine::ToLower(known.Note).find(text) != std::string::npos;
     };
     for (const auto& known : contacts.Friends())
-        if (isNoted(*known)) people.push_back(ToPerson(*known));
+        if (matchesNote(*known)) people.push_back(ToPerson(*known));
+
+    // Add the players that the server has found, except friends who are listed already.
     if (!m_found) return people;
     for (const auto& found : *m_found) {
         const auto known = contacts.FindFriend(found->RoleId);
         if (!known)
-            people.push_back(std::make_shared<Person>(
-                Person{found->RoleId, found->Name, "", false, contacts.RelationTo(found->RoleId)}));
-        else if (!isNoted(*known))
+            people.push_back(MakeOtherPerson(found->RoleId, found->Name, contacts.RelationTo(found->RoleId)));
+        else if (!matchesNote(*known))
             people.push_back(ToPerson(*known));
     }
     return people;
@@ -162,13 +200,16 @@ FriendsPage::Entries FriendsPage::Collect() {
 
 std::string FriendsPage::Hint(const Entries& entries) const {
     if (!entries.empty()) return "";
-    if (m_part.empty()) return UserPart<Contacts>().IsLoaded() ? Localization::Get("friend_none") : "";
-    return Localization::Get(m_failed ? "friend_fails" : m_found ? "friend_not_found" : "friend_searching");
+
+    const bool isSearching = !m_searchedText.empty();
+    if (!isSearching) return UserPart<Contacts>().IsLoaded() ? Localization::Get("friend_none") : "";
+    if (m_hasSearchFailed) return Localization::Get("friend_fails");
+    return Localization::Get(m_found ? "friend_not_found" : "friend_searching");
 }
 
 void FriendsPage::OnEntryChosen(Person& person) {
-    const std::string& name = person.note.empty() ? person.name : person.note;
-    Owner().GetComponentAbove<SocialPanel>()->ShowTalk({person.role, ""}, name);
+    const Partner partner{.role = person.role, .channel = ""};
+    Owner().GetComponentAbove<SocialPanel>()->ShowTalk(partner, DisplayNameOf(person));
 }
 
 }  // namespace Hotfix

@@ -34,11 +34,12 @@ public:
 private:
     const Person& ShownPerson() const { return **GetData<std::shared_ptr<Person>>(); }
     void AnswerRequest(bool accepts);
+    void OpenFriendPage();
 
-    /// `m_role`: id of the player in this row. `m_since`: the engine::Now() at which the row began to show
-    /// this player.
-    uint64_t m_role = 0;
-    double m_since = 0;
+    /// `m_shownRole`: id of the player in this row. `m_shownSince`: the engine::Now() at which the row began
+    /// to show this player.
+    uint64_t m_shownRole = 0;
+    double m_shownSince = 0;
 };
 
 /// The page that lists friend requests and friends, or the players whose names contain the searched text.
@@ -62,16 +63,21 @@ protected:
     void OnEntryChosen(Person& person) override;
 
 private:
+    void OnContactsChanged();
     engine::Task<> Search();
+    void OnSearchResponse(const std::optional<Contacts::Found>& found);
     void ShowFriendPolicy();
+    /// Returns the requests and friends, which are listed while the search field is empty.
+    static Entries CollectContacts();
+    /// Returns the friends and other players who match the searched text.
+    Entries CollectMatches() const;
 
-    std::string m_part;
-    /// The players whose names contain `m_part`, the searched text; std::nullopt until the server has
-    /// answered.
+    std::string m_searchedText;
+    /// The players whose names contain `m_searchedText`; std::nullopt until the server has answered.
     std::optional<Contacts::Found> m_found;
     /// Whether the last search has failed.
-    bool m_failed = false;
-    engine::TaskHandle m_searching;
+    bool m_hasSearchFailed = false;
+    engine::TaskHandle m_searchTask;
 };
 
 }  // namespace Hotfix

@@ -7,151 +7,211 @@ namespace Hotfix {
 using engine::RectangleTransform;
 using engine::ui::ScrollView;
 
+namespace {
+
+using RowsByLine = std::unordered_map<const ChatLine*, engine::Ref<MessageLine>>;
+
+/// A part of a conversation's lines: from the index `first` up to, but not including, `end`.
+struct LineRange {
+    size_t first, end;
+};
+
+/// Returns which of the `lines` have rows after the current update: those that have one of the `rows`
+/// already, and at most 12 more next to them. Creating all rows in one frame would cause a noticeable delay.
+LineRange ChooseLinesWithRows(const Conversation::Lines& lines, const RowsByLine& rows) {
+    // Find the lines that have rows already. If there are none, start at the newest line.
+    size_t first = lines.size(), end = 0;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        if (!rows.contains(lines[i].get())) continue;
+        first = std::min(first, i);
+        end = i + 1;
+    }
+    if (end == 0) end = lines.size();
+
+    // Extend this range to the newest line, then towards the oldest one.
+    constexpr int MaxNewRows = 12;
+    for (int added = 0; added < MaxNewRows && end - first < lines.size(); ++added) {
+        if (end < lines.size())
+            ++end;
+        else
+            --first;
+    }
+    return {first, end};
+}
+
+}  // namespace
+
 void MessageColumn::Show(std::shared_ptr<Conversation> talk) {
     m_changes.End();
     m_talk = std::move(talk);
     for (const Row& row : m_rows) Release(row);
     m_rows.clear();
     empty->Owner().SetActive(false);
-    m_isKnown = false;
+    m_hasLoaded = false;
     if (!m_talk) return;
-    m_changes = m_talk->onChanged.Subscribe({this, [this] {
-                                                 m_isKnown = true;
-                                                 m_throttle.RequestUpdate();
-                                             }});
+
+    const auto onChanged = [this] {
+        m_hasLoaded = true;
+        m_throttle.RequestUpdate();
+    };
+    m_changes = m_talk->onChanged.Subscribe({this, onChanged});
     ScrollToEnd();
 }
 
 void MessageColumn::ScrollToEnd() {
-    m_toEnd = m_stale = true;
-    m_nearTop = m_nearEnd = false;
+    m_scrollsToEnd = true;
+    m_mustUpdateRows = true;
+    // Let LoadMore() request lines again if the view is near an end afterwards.
+    m_nearTop = false;
+    m_nearEnd = false;
 }
 
 void MessageColumn::SetPlayingLine(std::shared_ptr<ChatLine> line) {
-    m_playing = std::move(line);
-    m_stale = true;
+    m_playingLine = std::move(line);
+    m_mustUpdateRows = true;
 }
 
 void MessageColumn::OnFrame() {
     if (!m_talk) return;
-    if (m_throttle.IsDue() || m_stale) Refresh();
+    if (m_throttle.IsDue() || m_mustUpdateRows) Refresh();
     LoadMore();
 }
 
 // ---- Rows
 
 float MessageColumn::RowBottom(const Row& row) {
-    const RectangleTransform& place = *RectangleTransform::Of(row->Owner());
-    return place.AnchoredPosition().y - place.Pivot().y * place.Size().y;
+    const RectangleTransform& rectangle = *RectangleTransform::Of(row->Owner());
+    return rectangle.AnchoredPosition().y - rectangle.Pivot().y * rectangle.Size().y;
 }
 
 bool MessageColumn::IsAtEnd() const {
-    constexpr float Near = 40;
+    constexpr float Tolerance = 40;
     const ScrollView& view = *GetComponent<ScrollView>();
-    return view.Content()->AnchoredPosition().y >=
-           view.Content()->Size().y - view.Viewport()->Size().y - Near;
+    const float scrolled = view.Content()->AnchoredPosition().y;
+    return scrolled >= view.Content()->Size().y - view.Viewport()->Size().y - Tolerance;
 }
 
 void MessageColumn::Refresh() {
     ScrollView& view = *GetComponent<ScrollView>();
-    RectangleTransform& content = *view.Content();
-    const bool toEnd = (m_toEnd || IsAtEnd()) && m_talk->IsAtNewest();
-    struct Place {
-        Row row;
-        std::shared_ptr<ChatLine> line;
-        float edge;
-    };
-    std::vector<Place> seen;
-    for (const Row& row : m_rows)
-        if (RowBottom(row) + content.AnchoredPosition().y < 0)
-            seen.push_back({row, row->ShownLine(), RowBottom(row)});
+    const bool followsEnd = (m_scrollsToEnd || IsAtEnd()) && m_talk->IsAtNewest();
+    const std::vector<RowPosition> before = PositionsInAndBelowView();
 
     UpdateRows();
-    engine::ui::Layout::RebuildNow(content);
-    empty->Owner().SetActive(m_rows.empty() && m_isKnown);
+    engine::ui::Layout::RebuildNow(*view.Content());
+    empty->Owner().SetActive(m_rows.empty() && m_hasLoaded);
 
-    if (toEnd) {
+    if (followsEnd) {
         view.SetVerticalPosition(0);
-        m_toEnd = m_stale;
-        return;
-    }
-    for (const Place& place : seen) {
-        if (place.row->ShownLine() != place.line) continue;
-        return view.ShiftContent({0, place.edge - RowBottom(place.row)});
+        // If UpdateRows() has left rows for the next frames, scroll to the end again after those.
+        m_scrollsToEnd = m_mustUpdateRows;
+    } else {
+        KeepInPlace(before);
     }
 }
 
-/// Updates the rows to match the conversation's lines. Adds at most 12 rows at a time, next to the existing
-/// ones, because creating all rows in one frame would cause a noticeable delay.
+std::vector<MessageColumn::RowPosition> MessageColumn::PositionsInAndBelowView() const {
+    const float scrolled = GetComponent<ScrollView>()->Content()->AnchoredPosition().y;
+    std::vector<RowPosition> positions;
+    for (const Row& row : m_rows) {
+        const bool isInOrBelowView = RowBottom(row) + scrolled < 0;
+        if (isInOrBelowView) positions.push_back({row, row->ShownLine(), RowBottom(row)});
+    }
+    return positions;
+}
+
+void MessageColumn::KeepInPlace(const std::vector<RowPosition>& before) {
+    for (const RowPosition& position : before) {
+        // The row may have been reused for another line.
+        if (position.row->ShownLine() != position.line) continue;
+        // Scroll by the distance that this row has moved, so that it's back where it was.
+        GetComponent<ScrollView>()->ShiftContent({0, position.bottom - RowBottom(position.row)});
+        return;
+    }
+}
+
+/// Updates the rows to match the conversation's lines. If many rows are missing, adds only some of them, and
+/// leaves the others for the next frames.
 void MessageColumn::UpdateRows() {
     const Conversation::Lines& lines = m_talk->GetLines();
-    std::unordered_map<const ChatLine*, Row> known;
-    for (const Row& row : m_rows) known.emplace(row->ShownLine().get(), row);
-    size_t first = lines.size(), last = 0;
-    for (size_t i = 0; i < lines.size(); ++i) {
-        if (!known.contains(lines[i].get())) continue;
-        first = std::min(first, i);
-        last = i + 1;
-    }
-    if (last == 0) last = lines.size();
-    for (int more = 12; more > 0 && last - first < lines.size(); --more)
-        last < lines.size() ? ++last : --first;
-    m_stale = last - first < lines.size();
+    RowsByLine oldRows;
+    for (const Row& row : m_rows) oldRows.emplace(row->ShownLine().get(), row);
+    const auto [first, end] = ChooseLinesWithRows(lines, oldRows);
+    m_mustUpdateRows = end - first < lines.size();
 
+    // Keep the rows of these lines, and release the others, so that MakeRow() can use them again.
     m_rows.clear();
     std::vector<Row> rows;
-    for (size_t i = first; i < last; ++i) {
-        const auto found = known.find(lines[i].get());
-        rows.push_back(found == known.end() ? Row() : found->second);
-        if (found != known.end()) known.erase(found);
+    for (size_t i = first; i < end; ++i) {
+        const auto oldRow = oldRows.find(lines[i].get());
+        if (oldRow == oldRows.end()) {
+            rows.emplace_back();
+        } else {
+            rows.push_back(oldRow->second);
+            oldRows.erase(oldRow);
+        }
     }
-    for (const auto& [line, row] : known) Release(row);
+    for (const auto& [line, row] : oldRows) Release(row);
+
+    // Make the missing rows, and bring all rows into the order of the lines.
     for (size_t i = 0; i < rows.size(); ++i) {
-        const std::shared_ptr<ChatLine>& line = lines[first + i];
+        const size_t lineIndex = first + i;
+        const std::shared_ptr<ChatLine>& line = lines[lineIndex];
+        const ChatLine* lineAbove = lineIndex > 0 ? lines[lineIndex - 1].get() : nullptr;
         if (!rows[i]) rows[i] = MakeRow(line->isOwn);
         if (rows[i]->Owner().SiblingIndex() != i) rows[i]->Owner().SetSiblingIndex(i);
-        rows[i]->Show(line, first + i > 0 ? lines[first + i - 1].get() : nullptr, m_talk->partner.IsChannel(),
-                      line == m_playing);
+        rows[i]->Show(line, lineAbove, m_talk->partner.IsChannel(), line == m_playingLine);
     }
     m_rows = std::move(rows);
 }
 
+/// Returns a visible row: a spare one if possible, else a new one.
 MessageColumn::Row MessageColumn::MakeRow(bool isOwn) {
-    std::vector<Row>& spare = m_spare[isOwn];
-    if (!spare.empty()) {
-        const Row row = spare.back();
-        spare.pop_back();
+    std::vector<Row>& spareRows = m_spareRows[isOwn];
+    if (!spareRows.empty()) {
+        const Row row = spareRows.back();
+        spareRows.pop_back();
         row->Owner().SetActive(true);
         return row;
     }
-    engine::SceneObject* object = engine::Instantiate((isOwn ? mine : theirs)->Owner(),
-                                                      &GetComponent<ScrollView>()->Content()->Owner());
+
+    const engine::Ref<MessageLine>& original = isOwn ? mine : theirs;
+    engine::SceneObject* object =
+        engine::Instantiate(original->Owner(), &GetComponent<ScrollView>()->Content()->Owner());
     object->SetActive(true);
     const Row row = object->GetComponent<MessageLine>();
-    const auto tap = [this, row] { onTapped.Raise(row->ShownLine()); };
-    row->bubble->onClick += {this, tap};
-    row->note->GetComponent<engine::ui::Button>()->onClick += {this, tap};
+    const auto onClick = [this, row] { onTapped.Raise(row->ShownLine()); };
+    row->bubble->onClick += {this, onClick};
+    row->note->GetComponent<engine::ui::Button>()->onClick += {this, onClick};
     return row;
 }
 
+/// Hides a row and keeps it for MakeRow().
 void MessageColumn::Release(const Row& row) {
     row->Owner().SetActive(false);
-    m_spare[row->ShownLine()->isOwn].push_back(row);
+    m_spareRows[row->ShownLine()->isOwn].push_back(row);
 }
 
 // ---- Scrolling
 
 void MessageColumn::LoadMore() {
-    if (m_stale) return;
+    // Wait until all loaded lines have rows: before that, the ends of the content aren't those of the lines.
+    if (m_mustUpdateRows) return;
+
     const ScrollView& view = *GetComponent<ScrollView>();
-    const float above = view.Content()->AnchoredPosition().y, height = view.Viewport()->Size().y;
-    const float below = view.Content()->Size().y - height - above;
+    const float viewHeight = view.Viewport()->Size().y;
+    const float heightAbove = view.Content()->AnchoredPosition().y;
+    const float heightBelow = view.Content()->Size().y - viewHeight - heightAbove;
+
     // Request more lines only once each time the view comes near an end, and not in every frame while it
     // stays there.
-    const float near = height / 2;
-    if (std::exchange(m_nearTop, above < near) != m_nearTop && m_nearTop) m_talk->LoadOlder();
-    if (std::exchange(m_nearEnd, below < near) != m_nearEnd && m_nearEnd && !m_talk->IsAtNewest())
-        m_talk->LoadNewer();
+    const float nearDistance = viewHeight / 2;
+    const bool wasNearTop = m_nearTop;
+    m_nearTop = heightAbove < nearDistance;
+    if (m_nearTop && !wasNearTop) m_talk->LoadOlder();
+
+    const bool wasNearEnd = m_nearEnd;
+    m_nearEnd = heightBelow < nearDistance;
+    if (m_nearEnd && !wasNearEnd && !m_talk->IsAtNewest()) m_talk->LoadNewer();
 }
 
 }  // namespace Hotfix

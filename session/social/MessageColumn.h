@@ -25,7 +25,7 @@ public:
     void ScrollToEnd();
     /// Sets which voice message is playing; null when playback has ended.
     void SetPlayingLine(std::shared_ptr<ChatLine> line);
-    const std::shared_ptr<ChatLine>& PlayingLine() const { return m_playing; }
+    const std::shared_ptr<ChatLine>& PlayingLine() const { return m_playingLine; }
 
     void OnFrame() override;
 
@@ -33,8 +33,19 @@ public:
 
 private:
     using Row = engine::Ref<MessageLine>;
+    /// Where a row was before an update, and which line it showed. `bottom`: see RowBottom().
+    struct RowPosition {
+        Row row;
+        std::shared_ptr<ChatLine> line;
+        float bottom;
+    };
 
+    /// Updates the rows, and keeps the visible lines in place or follows the end.
     void Refresh();
+    /// Returns the positions of the rows that are visible or below the visible ones.
+    std::vector<RowPosition> PositionsInAndBelowView() const;
+    /// Scrolls so that the first row in `before` that still shows its line is where it was.
+    void KeepInPlace(const std::vector<RowPosition>& before);
     void UpdateRows();
     Row MakeRow(bool isOwn);
     void Release(const Row& row);
@@ -47,17 +58,18 @@ private:
     engine::Subscription m_changes;
     std::vector<Row> m_rows;
     /// Hidden rows that can be used again: [0] for lines of other players, [1] for the user's own lines.
-    std::array<std::vector<Row>, 2> m_spare;
+    std::array<std::vector<Row>, 2> m_spareRows;
     /// Limits how often the rows are updated. The interval is so short that a reply appears at once, even if
     /// the user has just sent something.
     Throttle m_throttle{0.03};
-    std::shared_ptr<ChatLine> m_playing;
-    bool m_toEnd = false;
+    std::shared_ptr<ChatLine> m_playingLine;
+    /// Whether to scroll to the end with the next update of the rows.
+    bool m_scrollsToEnd = false;
     /// Whether the conversation's first page has arrived. Until then, the `empty` label stays hidden.
-    bool m_isKnown = false;
+    bool m_hasLoaded = false;
     /// Whether the next frame updates the rows regardless of m_throttle, because some are missing or have to
     /// look different.
-    bool m_stale = false;
+    bool m_mustUpdateRows = false;
     /// Whether the view was near the top, or near the end, in the last frame. More lines are requested only
     /// when one of these becomes true.
     bool m_nearTop = false, m_nearEnd = false;

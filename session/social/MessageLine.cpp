@@ -16,21 +16,51 @@ void SetTextOrHide(engine::ui::Label& label, const std::string& text) {
     label.SetText(text);
 }
 
+/// Returns the day of the year on which the line was written, in local time.
 int DayOf(const ChatLine& line) { return engine::Clock::LocalTime(static_cast<int64_t>(line.time)).tm_yday; }
+
+/// Returns whether `line` shows its time: if the line before it is from another day, or much older. `before`
+/// is null for the first line.
+bool NeedsTime(const ChatLine& line, const ChatLine* before) {
+    if (line.time == 0) return false;
+    if (!before) return true;
+    constexpr uint64_t TenMinutes = 10 * 60'000;
+    return line.time > before->time + TenMinutes || DayOf(line) != DayOf(*before);
+}
+
+/// Returns the key of the text that says why a line wasn't sent; null if there is no problem.
+const char* ProblemWith(State state) {
+    switch (state) {
+        case State::Failed:
+            return "talk_failed";
+        case State::Refused:
+            return "talk_refused";
+        case State::Banned:
+            return "talk_banned";
+        case State::Sent:
+        case State::Sending:
+            break;
+    }
+    return nullptr;
+}
 
 }  // namespace
 
 void MessageLine::Show(const std::shared_ptr<ChatLine>& line, const ChatLine* before, bool isChannel,
                        bool plays) {
-    // A line shows its time if the previous line is from another day, or more than this many milliseconds
-    // older.
-    constexpr uint64_t Pause = 10 * 60'000;
-    if (std::exchange(m_line, line) != line) m_state.reset();
-    const bool isLater =
-        line->time && (!before || line->time > before->time + Pause || DayOf(*line) != DayOf(*before));
-    SetTextOrHide(*time, isLater ? FormatMessageTime(line->time, ServerMilliseconds(), true) : "");
-    const bool isNamed = isChannel && !line->isOwn && (isLater || !before || before->from != line->from);
-    SetTextOrHide(*name, isNamed ? line->name : "");
+    if (m_line != line) {
+        m_line = line;
+        m_shownState.reset();
+    }
+
+    const bool needsTime = NeedsTime(*line, before);
+    SetTextOrHide(*time,
+                  needsTime ? FormatMessageTime(line->time, ServerMilliseconds(), /*exact=*/true) : "");
+
+    // In channels, name the author above the first of several lines.
+    const bool isFirstOfAuthor = needsTime || !before || before->from != line->from;
+    const bool needsName = isChannel && !line->isOwn && isFirstOfAuthor;
+    SetTextOrHide(*name, needsName ? line->name : "");
     ShowText(plays);
     ShowState();
 }
@@ -41,24 +71,27 @@ void MessageLine::ShowText(bool plays) {
     icon->SetShape(plays ? "stop" : "play");
     text->SetText(isVoice ? engine::Format("{0}″", static_cast<int>(std::ceil(m_line->seconds)))
                           : m_line->text);
-    // The longer the recording, the wider the bubble.
-    constexpr float Shortest = 170, Second = 5;
-    bubble->GetComponent<engine::ui::LayoutElement>()->SetPreferredWidth(
-        isVoice ? Shortest + Second * std::min(m_line->seconds, 60.0f) : -1);
-    bubble->GetComponent<engine::ui::Image>()->raycastTarget = isVoice || m_line->state == State::Failed;
+
+    // The longer the recording, the wider the bubble. Other bubbles are as wide as their text.
+    constexpr float MinWidth = 170, WidthPerSecond = 5, MaxSeconds = 60, NoPreference = -1;
+    const float voiceWidth = MinWidth + WidthPerSecond * std::min(m_line->seconds, MaxSeconds);
+    bubble->GetComponent<engine::ui::LayoutElement>()->SetPreferredWidth(isVoice ? voiceWidth : NoPreference);
+
+    // A tap plays a voice message, or sends a failed line again. Other lines ignore taps.
+    const bool isTappable = isVoice || m_line->state == State::Failed;
+    bubble->GetComponent<engine::ui::Image>()->raycastTarget = isTappable;
 }
 
 void MessageLine::ShowState() {
-    if (m_state == m_line->state) return;
-    m_state = m_line->state;
-    m_waiting.Stop();
-    if (m_state == State::Sending) m_waiting = StartTask(ShowSending());
-    const char* why = m_state == State::Failed    ? "talk_failed"
-                      : m_state == State::Refused ? "talk_refused"
-                      : m_state == State::Banned  ? "talk_banned"
-                                                  : nullptr;
-    note->SetColour(engine::ui::Theme::Current().FindColour(why ? "bad" : "muted"));
-    SetTextOrHide(*note, why ? Localization::Get(why) : "");
+    if (m_shownState == m_line->state) return;
+    m_shownState = m_line->state;
+
+    m_sendingTask.Stop();
+    if (m_shownState == State::Sending) m_sendingTask = StartTask(ShowSending());
+
+    const char* problem = ProblemWith(m_line->state);
+    note->SetColour(engine::ui::Theme::Current().FindColour(problem ? "bad" : "muted"));
+    SetTextOrHide(*note, problem ? Localization::Get(problem) : "");
 }
 
 /// Shows that the line is still being sent, but only after a second: most lines arrive sooner, and need no

@@ -28,8 +28,9 @@ private:
     engine::Task<> ShowSending();
 
     std::shared_ptr<ChatLine> m_line;
-    std::optional<ChatLine::State> m_state;
-    engine::TaskHandle m_waiting;
+    /// The state that `note` shows; std::nullopt until it shows the one of `m_line`.
+    std::optional<ChatLine::State> m_shownState;
+    engine::TaskHandle m_sendingTask;
 };
 
 }  // namespace Hotfix

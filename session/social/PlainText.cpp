@@ -21,37 +21,49 @@ bool IsBidiControl(char32_t letter) {
     return u_hasBinaryProperty(static_cast<UChar32>(letter), UCHAR_BIDI_CONTROL);
 }
 
+bool IsLineBreakOrControl(char32_t letter) {
+    constexpr char32_t LineEnd = U'\u2028', ParagraphEnd = U'\u2029';
+    return u_isISOControl(static_cast<UChar32>(letter)) || letter == LineEnd || letter == ParagraphEnd;
+}
+
 }  // namespace
 
-std::string OneLine(const std::string& text, size_t most) {
+std::string OneLine(const std::string& text, size_t maxCharacters) {
     // Other players may send megabytes, so cut the text before decoding it.
     constexpr size_t MaxBytesPerCharacter = 4;
-    std::u32string letters =
-        engine::ToCodePoints(text.substr(0, most * MaxBytesPerCharacter)).substr(0, most);
+    const std::string beginning = text.substr(0, maxCharacters * MaxBytesPerCharacter);
+    std::u32string letters = engine::ToCodePoints(beginning).substr(0, maxCharacters);
+
     std::erase_if(letters, IsBidiControl);
-    const auto begin = std::ranges::find_if_not(letters, IsBlank);
-    letters.erase(letters.begin(), begin);
+    const auto firstVisible = std::ranges::find_if_not(letters, IsBlank);
+    letters.erase(letters.begin(), firstVisible);
     while (!letters.empty() && IsBlank(letters.back())) letters.pop_back();
-    constexpr char32_t LineEnd = U'\u2028', ParagraphEnd = U'\u2029';
+
     for (char32_t& letter : letters)
-        if (u_isISOControl(static_cast<UChar32>(letter)) || letter == LineEnd || letter == ParagraphEnd)
-            letter = U' ';
+        if (IsLineBreakOrControl(letter)) letter = U' ';
     return engine::ToUtf8(letters);
 }
 
 std::string ToastText(const std::string& text, size_t room) {
     const std::u32string letters = engine::ToCodePoints(OneLine(text, 2 * room));
+
+    // Count the letters that fit. Chinese characters and others from `FirstWide` on take two columns.
     constexpr char32_t FirstWide = 0x1100;
-    size_t taken = 0, count = 0;
-    while (count < letters.size() && (taken += letters[count] < FirstWide ? 1 : 2) <= room) ++count;
-    return engine::ToUtf8(letters.substr(0, count)) + (count < letters.size() ? "…" : "");
+    size_t columns = 0, count = 0;
+    for (; count < letters.size(); ++count) {
+        columns += letters[count] < FirstWide ? 1 : 2;
+        if (columns > room) break;
+    }
+
+    const bool isCut = count < letters.size();
+    return engine::ToUtf8(letters.substr(0, count)) + (isCut ? "…" : "");
 }
 
 std::string ToastText(const std::vector<std::string>& names) {
-    const std::string first = names.empty() ? "" : ToastText(names.front());
-    return names.size() < 2
-               ? first
-               : Telvo::Zuzi::QEL::MetaCore::Localization::Get("friend_many", first, names.size());
+    if (names.empty()) return "";
+    const std::string first = ToastText(names.front());
+    if (names.size() == 1) return first;
+    return Telvo::Zuzi::QEL::MetaCore::Localization::Get("friend_many", first, names.size());
 }
 
 }  // namespace Hotfix

@@ -5,10 +5,10 @@
 
 namespace Hotfix {
 
-/// Returns the first `most` characters of a player's text as a single line. Replaces line breaks and control
-/// characters by spaces. Removes whitespace at both ends, and invisible characters that change the text
-/// direction. Returns an empty string if there is only whitespace.
-std::string OneLine(const std::string& text, size_t most);
+/// Returns the first `maxCharacters` characters of a player's text as a single line. Replaces line breaks and
+/// control characters by spaces. Removes whitespace at both ends, and invisible characters that change the
+/// text direction. Returns an empty string if there is only whitespace.
+std::string OneLine(const std::string& text, size_t maxCharacters);
 
 /// Returns `text` as a single line for a toast, cut to a width of `room` columns, with "…" if something is
 /// missing. Chinese characters take two columns.

@@ -42,9 +42,10 @@ public:
     engine::Ref<engine::ui::Label> empty;
 
     void OnCreated() override {
-        this->InitRendererList(
-            {this, [this](Item& item) { OnEntryChosen(**item.template GetData<std::shared_ptr<T>>()); }}, {},
-            {this, &RowPage::Refresh});
+        const auto onSelected = [this](Item& row) {
+            OnEntryChosen(**row.template GetData<std::shared_ptr<T>>());
+        };
+        this->InitRendererList({this, onSelected}, /*OnUpdate=*/{}, {this, &RowPage::Refresh});
     }
     /// Replaces the base class's function, which would scroll to the beginning of the list.
     void OnEnabled() override { Refresh(); }
@@ -67,17 +68,26 @@ private:
     void Refresh() {
         auto& list = *this->m_Dlist;
         auto& entries = this->m_dataList->entries;
-        Entries next = Collect();
-        const bool sameCount = next.size() == entries.size();
-        entries = std::move(next);
+        Entries newEntries = Collect();
+        const bool hasSameCount = newEntries.size() == entries.size();
+        entries = std::move(newEntries);
+
         const std::string hint = Hint(entries);
         empty->SetText(hint);
         empty->Owner().SetActive(!hint.empty());
+
+        // The list calls this function again when it's initialised; see OnCreated().
         if (!list.HasInited()) return;
-        if (!list.GetDataProvider()) return list.SetDataProvider(this->m_dataList);
-        if (!sameCount) return list.RefreshDataProvider();
-        // Keep the rows and only change their data, so that a touch on a row isn't interrupted.
-        for (Item* row : list.Owner().template GetComponentsBelow<Item>())
+        if (!list.GetDataProvider())
+            list.SetDataProvider(this->m_dataList);
+        else if (!hasSameCount)
+            list.RefreshDataProvider();
+        else
+            UpdateRows();
+    }
+    /// Keeps the rows and only changes their data, so that a touch on a row isn't interrupted.
+    void UpdateRows() {
+        for (Item* row : this->m_Dlist->Owner().template GetComponentsBelow<Item>())
             if (row->DRect()) row->SetData(this->m_dataList->At(row->DRect()->Index));
     }
 

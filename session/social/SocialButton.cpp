@@ -9,15 +9,17 @@ namespace Hotfix {
 
 void SocialButton::OnCreated() {
     RedBtnBase::OnCreated();
-    const auto tell = [this] { engine::MessageBus::Get().Post(_redMsgStr); };
-    UserPart<Talks>().onChanged += {this, tell};
-    UserPart<Contacts>().onChanged += {this, tell};
+    // The base class calls SetNew() for each message on this topic.
+    const auto updateRedDot = [this] { engine::MessageBus::Get().Post(_redMsgStr); };
+    UserPart<Talks>().onChanged += {this, updateRedDot};
+    UserPart<Contacts>().onChanged += {this, updateRedDot};
 }
 
 void SocialButton::SetMsgStr() { _redMsgStr = "SocialNews"; }
 
 void SocialButton::SetNew() {
-    _redDot->SetActive(UserPart<Talks>().UnreadCount() > 0 || !UserPart<Contacts>().Requests().empty());
+    const bool hasNews = UserPart<Talks>().UnreadCount() > 0 || !UserPart<Contacts>().Requests().empty();
+    _redDot->SetActive(hasNews);
 }
 
 void SocialButton::OnPointerClick(engine::ui::PointerData&) {

@@ -22,21 +22,26 @@ engine::Maybe<SocialPanel> SocialPanel::Find() {
     return view && view->Owner().Active() ? view->GetComponent<SocialPanel>() : nullptr;
 }
 
+/// Opens the panel, and then calls `show`, which chooses the page.
 void SocialPanel::Open(std::function<void(SocialPanel&)> show) {
-    UIManager::Instance()->OpenPanel(Path, [show = std::move(show)](engine::Maybe<UI::BaseUI> view) {
+    const auto onOpened = [show = std::move(show)](engine::Maybe<UI::BaseUI> view) {
         if (!view) return;
+        const auto panel = view->GetComponent<SocialPanel>();
         // Clear the last search, which would hide new friend requests.
-        SetTextIn(*view->GetComponent<SocialPanel>()->friends->wanted, "");
-        show(*view->GetComponent<SocialPanel>());
-    });
+        SetTextIn(*panel->friends->wanted, "");
+        show(*panel);
+    };
+    UIManager::Instance()->OpenPanel(Path, onOpened);
 }
 
 void SocialPanel::Open() {
     Open([](SocialPanel& panel) {
         // Show the tabs first: while they're hidden, they aren't in their toggle group, and both could be on.
         panel.Back();
-        const bool wanted = UserPart<Talks>().UnreadCount() == 0 && !UserPart<Contacts>().Requests().empty();
-        (wanted ? panel.friendsTab : panel.talksTab)->SetIsOn(true);
+        const bool hasOnlyRequests =
+            UserPart<Talks>().UnreadCount() == 0 && !UserPart<Contacts>().Requests().empty();
+        const auto& tab = hasOnlyRequests ? panel.friendsTab : panel.talksTab;
+        tab->SetIsOn(true);
     });
 }
 

@@ -45,19 +45,22 @@ public:
 private:
     void ShowTitle();
     void ShowInput();
+    void StopAudioWhenCallBegins();
     void SaveDraft();
     void LeaveChannel();
-    void OnMicrophoneButton(bool begins);
+    void BeginRecording();
+    /// Ends the recording, if there is one, and sends it.
+    void SendRecording();
     void OnLineTapped(const std::shared_ptr<ChatLine>& line);
 
     std::shared_ptr<Conversation> m_talk;
     engine::Subscription m_changes;
-    std::string m_called;
+    std::string m_partnerName;
     engine::Ref<VoiceRecorder> m_recorder;
     engine::Ref<VoicePlayer> m_player;
     bool m_hasMicrophone = false;
     /// Whether the user was in a call in the last frame.
-    bool m_isInCall = false;
+    bool m_wasInCall = false;
     Telvo::Vask::Internal::UI::Question m_question;
 };
 

@@ -22,6 +22,7 @@ Partner PartnerOf(const Records::ChatMessageInfo& message, bool isOwn) {
     return {isOwn ? message.ToUserRoleId : message.FromRoleId, ""};
 }
 
+/// Returns whether the current space shows channels.
 bool HasChannels() {
     const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
     return !space || space->channel.show;
@@ -31,7 +32,7 @@ bool HasChannels() {
 
 void Talks::OnCreated() {
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,
-                                        {this, &Talks::OnCoreEvent}, true);
+                                        {this, &Talks::OnCoreEvent}, /*immediate=*/true);
     const auto service = MessageService();
     service->MessageReceiveEvent() += {this, [this](const auto& news) { Receive(*news); }};
     service->EnterChannelEvent() += {this, [this](const auto& channel) {
@@ -47,20 +48,36 @@ void Talks::OnCreated() {
 
 void Talks::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
-        if (std::exchange(m_isIn, true)) return FetchChannels();
-        if (std::exchange(m_hasBegun, true)) return FetchMissed();
+        OnSpaceEntered();
+    } else if (event->type == CoreEventType::ReconnectSussess) {
+        if (m_isInSpace) FetchMissed();
+    } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Disconnected) {
+        m_isInSpace = false;
+    }
+}
+
+void Talks::OnSpaceEntered() {
+    // OnCoreEvent() resets m_isInSpace when the session with the server is lost. So if it's still set, the
+    // user has come directly from another space.
+    const bool hasChangedSpace = m_isInSpace;
+    const bool isBackAfterLostSession = !m_isInSpace && m_hasEnteredSpace;
+    m_isInSpace = true;
+    m_hasEnteredSpace = true;
+
+    if (hasChangedSpace) {
+        // The private chats are the same in all spaces.
+        FetchChannels();
+    } else if (isBackAfterLostSession) {
+        FetchMissed();
+    } else {
         FetchChannels();
         FetchTalks();
-    } else if (event->type == CoreEventType::ReconnectSussess) {
-        if (m_isIn) FetchMissed();
-    } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Disconnected) {
-        m_isIn = false;
     }
 }
 
 void Talks::FetchMissed() {
     // The server doesn't confirm read marks, so send all of them again.
-    for (const auto& [role, time] : m_read)
+    for (const auto& [role, time] : m_readUntil)
         MessageService()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
     MessageService()->PullC2COfflineMessage();
     FetchTalks();
@@ -69,49 +86,62 @@ void Talks::FetchMissed() {
 }
 
 void Talks::FetchTalks() {
-    const auto take = [this](int32_t status, const std::shared_ptr<Records::ChatRecordList>& list) {
+    const auto onResponse = [this](int32_t status, const std::shared_ptr<Records::ChatRecordList>& list) {
         if (status != 0 || !list) return;
-        m_isKnown = true;
-        if (!list->RecordList) return SortAndNotify();
-        for (const auto& record : *list->RecordList) {
-            if (!record->LastMsg) continue;
-            const auto last = ChatLine::From(*record->LastMsg);
-            const Partner partner = PartnerOf(*record->LastMsg, last->isOwn);
-            m_names[partner.role] = last->isOwn ? record->LastMsg->ToUserRoleName : last->name;
-            Talk& talk = FindOrAdd(partner);
-            if (!talk.last || talk.last->time <= last->time) talk.last = last;
-            const auto read = m_read.find(partner.role);
-            const bool isRead = read != m_read.end() && read->second >= last->time;
-            talk.unread = isRead ? 0 : record->UnReadMsgCount;
-        }
+        m_isLoaded = true;
+        if (list->RecordList)
+            for (const auto& record : *list->RecordList) UpdateTalk(*record);
         SortAndNotify();
     };
-    MessageService()->GetC2CRecordList({this, take});
+    MessageService()->GetC2CRecordList({this, onResponse});
+}
+
+void Talks::UpdateTalk(const Records::ChatRecord& record) {
+    if (!record.LastMsg) return;
+    const auto last = ChatLine::From(*record.LastMsg);
+    const Partner partner = PartnerOf(*record.LastMsg, last->isOwn);
+    m_names[partner.role] = last->isOwn ? record.LastMsg->ToUserRoleName : last->name;
+
+    // A later message may have arrived since the server sent the list.
+    Talk& talk = FindOrAdd(partner);
+    if (!talk.last || talk.last->time <= last->time) talk.last = last;
+
+    // The server may not know yet that the user has read these messages.
+    const auto readUntil = m_readUntil.find(partner.role);
+    const bool isRead = readUntil != m_readUntil.end() && readUntil->second >= last->time;
+    talk.unread = isRead ? 0 : record.UnReadMsgCount;
 }
 
 // ---- Channels
 
 void Talks::FetchChannels() {
-    const auto takeWorlds = [this](int32_t, const std::shared_ptr<Records::ChannelList>& list) {
+    const auto onWorldChannels = [this](int32_t, const std::shared_ptr<Records::ChannelList>& list) {
         if (!list || !list->Channels) return;
         for (const auto& channel : *list->Channels) m_worldChannels.insert(channel->ChannelId);
     };
-    MessageService()->GetSystemChannelList({this, takeWorlds});
-    const auto take = [this](int32_t status, const std::shared_ptr<Records::ChannelList>& list) {
-        if (status != 0 || !list) return;
-        std::set<std::string> known;
-        if (list->Channels) {
-            for (const auto& channel : *list->Channels) {
-                known.insert(channel->ChannelId);
-                AddChannel(*channel);
-            }
-        }
-        std::erase_if(m_list, [&](const auto& talk) {
-            return talk->partner.IsChannel() && !(HasChannels() && known.contains(talk->partner.channel));
-        });
-        SortAndNotify();
+    MessageService()->GetSystemChannelList({this, onWorldChannels});
+
+    const auto onJoinedChannels = [this](int32_t status, const std::shared_ptr<Records::ChannelList>& list) {
+        if (status == 0 && list) UpdateChannels(*list);
     };
-    MessageService()->GetChannelList({this, take});
+    MessageService()->GetChannelList({this, onJoinedChannels});
+}
+
+void Talks::UpdateChannels(const Records::ChannelList& joined) {
+    std::set<std::string> joinedIds;
+    if (joined.Channels) {
+        for (const auto& channel : *joined.Channels) {
+            joinedIds.insert(channel->ChannelId);
+            AddChannel(*channel);
+        }
+    }
+
+    std::erase_if(m_list, [&](const auto& talk) {
+        if (!talk->partner.IsChannel()) return false;
+        const bool isShown = HasChannels() && joinedIds.contains(talk->partner.channel);
+        return !isShown;
+    });
+    SortAndNotify();
 }
 
 void Talks::AddChannel(const Records::ChannelBaseInfo& channel) {
@@ -119,11 +149,17 @@ void Talks::AddChannel(const Records::ChannelBaseInfo& channel) {
     if (!HasChannels() || !partner.IsChannel()) return;
     Talk& talk = FindOrAdd(partner);
     talk.name = channel.Name;
-    const auto take = [this, partner](int32_t status, const std::shared_ptr<Records::ChatMessageList>& list) {
+
+    // Fetch the channel's newest message for the list of chats.
+    const auto onNewest = [this, partner](int32_t status,
+                                          const std::shared_ptr<Records::ChatMessageList>& list) {
+        // The user may have left the channel meanwhile.
         if (status == 0 && list && list->Messages && Find(partner))
             UpdateLastLine(partner, ChatLine::From(*list->Messages->back()));
     };
-    MessageService()->GetChannelHistoryMessage(partner.channel, 1, 0, {this, take});
+    constexpr int32_t Count = 1;
+    constexpr int64_t NoTimeLimit = 0;
+    MessageService()->GetChannelHistoryMessage(partner.channel, Count, NoTimeLimit, {this, onNewest});
 }
 
 void Talks::RemoveChannel(const std::string& id) {
@@ -133,12 +169,15 @@ void Talks::RemoveChannel(const std::string& id) {
 }
 
 void Talks::LeaveChannel(const Partner& channel) {
-    const auto answer = [this, id = channel.channel](int32_t status) {
-        if (status != 0) return UI::Utils::ShowTips("friend_fails");
+    const auto onResponse = [this, id = channel.channel](int32_t status) {
+        if (status != 0) {
+            UI::Utils::ShowTips("friend_fails");
+            return;
+        }
         RemoveChannel(id);
         UI::Utils::ShowTips("talk_left");
     };
-    MessageService()->LeaveChannel(channel.channel, {this, answer});
+    MessageService()->LeaveChannel(channel.channel, {this, onResponse});
 }
 
 int64_t Talks::BanSecondsLeft() const { return MetaCore::NetworkManager::Instance()->unForbidTime; }
@@ -146,57 +185,81 @@ int64_t Talks::BanSecondsLeft() const { return MetaCore::NetworkManager::Instanc
 // ---- Messages
 
 std::shared_ptr<Conversation> Talks::Open(const Partner& partner) {
+    // Forget the conversations that only m_open still holds.
     std::erase_if(m_open, [](const auto& open) {
-        return open.second.use_count() == 1 && !open.second->HasUnsentMessages();
+        const bool isUnused = open.second.use_count() == 1;
+        return isUnused && !open.second->HasUnsentMessages();
     });
+
     std::shared_ptr<Conversation>& talk = m_open[partner];
     if (!talk) talk = std::make_shared<Conversation>(partner, *this);
     // If no page was using this conversation, go back to its newest lines: the last page may have left it at
     // older ones.
-    if (talk.use_count() == 1) talk->GoToNewest();
+    const bool isUnused = talk.use_count() == 1;
+    if (isUnused) talk->GoToNewest();
     return talk;
 }
 
-void Talks::Receive(const Records::ChatMessageList& news) {
-    if (!m_isIn || !news.Messages) return;
-    for (const auto& message : *news.Messages) {
+void Talks::Receive(const Records::ChatMessageList& messages) {
+    if (!m_isInSpace || !messages.Messages) return;
+    for (const auto& message : *messages.Messages) {
         const auto line = ChatLine::From(*message);
         const Partner partner = PartnerOf(*message, line->isOwn);
-        if (!partner.IsChannel()) {
-            m_names[partner.role] = line->isOwn ? message->ToUserRoleName : line->name;
-            Talk& talk = FindOrAdd(partner);
-            talk.name = DisplayName(partner.role);
-            // Only count and announce new messages: after a reconnect, the server sends unread ones again.
-            const bool isNew = !talk.last || talk.last->time < line->time;
-            if (isNew && !line->isOwn) {
-                ++talk.unread;
-                if (m_seen != partner) Announce(line);
-            }
-        }
+        if (!partner.IsChannel()) ReceivePrivate(*message, partner, line);
         UpdateLastLine(partner, line);
-        if (const auto open = m_open.find(partner); open != m_open.end())
-            std::shared_ptr(open->second)->Add(line);
+
+        const auto open = m_open.find(partner);
+        if (open != m_open.end()) {
+            // Hold the conversation: its event handlers may call Open(), which removes unused ones.
+            const std::shared_ptr<Conversation> conversation = open->second;
+            conversation->Add(line);
+        }
     }
+}
+
+void Talks::ReceivePrivate(const Records::ChatMessageInfo& message, const Partner& partner,
+                           const std::shared_ptr<ChatLine>& line) {
+    m_names[partner.role] = line->isOwn ? message.ToUserRoleName : line->name;
+    Talk& talk = FindOrAdd(partner);
+    talk.name = DisplayName(partner.role);
+
+    // Only count and announce new messages: after a reconnect, the server sends unread ones again.
+    const bool isNew = !talk.last || talk.last->time < line->time;
+    if (!isNew || line->isOwn) return;
+    ++talk.unread;
+    if (m_visibleTalk != partner) Announce(line);
 }
 
 void Talks::UpdateLastLine(const Partner& partner, const std::shared_ptr<ChatLine>& line) {
     const auto talk = Find(partner);
-    // If the chat isn't in the list, it's new. Fetch the list again, which also contains the partner's name.
-    if (!talk && !partner.IsChannel()) FetchTalks();
-    if (!talk || (talk->last && line->time <= talk->last->time)) return;
+    if (!talk) {
+        // The chat is new. Fetch the list again, which also contains the partner's name.
+        if (!partner.IsChannel()) FetchTalks();
+        return;
+    }
+
+    const bool isLater = !talk->last || line->time > talk->last->time;
+    if (!isLater) return;
     talk->last = line;
     // Channels keep their place in the list, so there's no need to sort it for each line of a busy channel.
-    partner.IsChannel() ? onChanged.Raise() : SortAndNotify();
+    if (partner.IsChannel())
+        onChanged.Raise();
+    else
+        SortAndNotify();
 }
 
 void Talks::MarkRead(uint64_t role, uint64_t time) {
     const auto talk = Find({role, ""});
-    if (talk && talk->unread == 0) return;
-    uint64_t& read = m_read[role];
-    if (time <= read) return;
-    read = time;
+    const bool isAllRead = talk && talk->unread == 0;
+    if (isAllRead) return;
+
+    uint64_t& readUntil = m_readUntil[role];
+    if (time <= readUntil) return;
+    readUntil = time;
     MessageService()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
-    if (!talk || !talk->last || time < talk->last->time) return;
+
+    const bool includesLast = talk && talk->last && time >= talk->last->time;
+    if (!includesLast) return;
     talk->unread = 0;
     SortAndNotify();
 }
@@ -205,29 +268,35 @@ void Talks::MarkRead(uint64_t role, uint64_t time) {
 void Talks::Announce(const std::shared_ptr<ChatLine>& line) {
     constexpr double Pause = 2;
     const double now = engine::Now();
-    const auto [last, isFirst] = m_heard.try_emplace(line->from, now);
-    const double before = std::exchange(last->second, now);
-    if (!isFirst && now - before < Pause) return;
+    const auto [lastWritten, isFirst] = m_lastWritten.try_emplace(line->from, now);
+    const bool isSoonAfter = !isFirst && now - lastWritten->second < Pause;
+    lastWritten->second = now;
+    if (isSoonAfter) return;
+
     m_newLines.push_back(line);
-    if (!m_telling.Running()) m_telling = StartTask(ShowToast());
+    if (!m_toastTask.Running()) m_toastTask = StartTask(ShowToast());
 }
 
 engine::Task<> Talks::ShowToast() {
+    // Wait a moment for other new lines, to announce them in the same toast.
     constexpr double Moment = 0.2;
     co_await engine::Seconds(Moment);
     std::vector<std::shared_ptr<ChatLine>> newLines = std::exchange(m_newLines, {});
-    std::erase_if(newLines, [this](const auto& line) { return m_seen == Partner{line->from, ""}; });
+    // The user may have opened one of these chats meanwhile.
+    std::erase_if(newLines, [this](const auto& line) { return m_visibleTalk == Partner{line->from, ""}; });
+    if (newLines.empty()) co_return;
+
     std::vector<std::string> names;
     for (const auto& line : newLines) names.push_back(DisplayName(line->from));
-    if (newLines.empty()) co_return;
     if (newLines.size() > 1) {
         UI::Utils::ShowTips("talk_news_from_many", ToastText(names));
         co_return;
     }
-    constexpr size_t Room = 36;
+
+    constexpr size_t MaxColumns = 36;
     const ChatLine& line = *newLines.front();
     const std::string text =
-        line.voice.empty() ? ToastText(line.text, Room) : MetaCore::Localization::Get("talk_voice");
+        line.voice.empty() ? ToastText(line.text, MaxColumns) : MetaCore::Localization::Get("talk_voice");
     UI::Utils::ShowTips("talk_news", ToastText(names), text);
 }
 
@@ -246,9 +315,10 @@ Talk& Talks::FindOrAdd(const Partner& partner) {
 }
 
 std::string Talks::DisplayName(uint64_t role) const {
-    const std::string called = GetComponent<Contacts>()->DisplayName(role);
-    const auto own = m_names.find(role);
-    return !called.empty() || own == m_names.end() ? called : own->second;
+    const std::string friendName = GetComponent<Contacts>()->DisplayName(role);
+    if (!friendName.empty()) return friendName;
+    const auto ownName = m_names.find(role);
+    return ownName == m_names.end() ? "" : ownName->second;
 }
 
 void Talks::UpdateNames() {
@@ -260,15 +330,18 @@ void Talks::UpdateNames() {
 }
 
 void Talks::SortAndNotify() {
+    // Lower ranks come first. Within private chats, `~` reverses the order, so that the latest comes first.
     const auto rank = [this](const Talk& talk) {
-        const bool isWorld = m_worldChannels.contains(talk.partner.channel);
-        return talk.partner.IsChannel() ? std::pair(isWorld ? 0 : 1, uint64_t(0))
-                                        : std::pair(2, talk.last ? ~talk.last->time : 0);
+        enum Group { WorldChannel, SpaceChannel, PrivateChat };
+        if (talk.partner.IsChannel())
+            return std::pair(IsWorldChannel(talk.partner) ? WorldChannel : SpaceChannel, uint64_t(0));
+        return std::pair(PrivateChat, talk.last ? ~talk.last->time : 0);
     };
     std::ranges::sort(m_list, [&](const auto& one, const auto& other) {
-        const auto first = rank(*one), second = rank(*other);
-        return first != second ? first < second : one->partner < other->partner;
+        const auto rankOfOne = rank(*one), rankOfOther = rank(*other);
+        return rankOfOne != rankOfOther ? rankOfOne < rankOfOther : one->partner < other->partner;
     });
+
     m_unread = 0;
     for (const auto& talk : m_list) m_unread += talk->unread;
     onChanged.Raise();

@@ -31,7 +31,7 @@ public:
     engine::Event<> onChanged;
 
     /// Returns false until the list of private chats has arrived.
-    bool IsLoaded() const { return m_isKnown; }
+    bool IsLoaded() const { return m_isLoaded; }
     /// Returns all chats: first the channels of the world, then those of the current space, then the private
     /// chats, of which the one with the latest message comes first.
     const std::vector<std::shared_ptr<Talk>>& List() const { return m_list; }
@@ -47,7 +47,7 @@ public:
     /// it has a draft or unsent lines.
     std::shared_ptr<Conversation> Open(const Partner& partner);
     /// Sets which chat the user is looking at; std::nullopt if there is none.
-    void SetVisibleTalk(std::optional<Partner> seen) { m_seen = std::move(seen); }
+    void SetVisibleTalk(std::optional<Partner> partner) { m_visibleTalk = std::move(partner); }
     /// Leaves `channel` until the user enters a space again.
     void LeaveChannel(const Partner& channel);
 
@@ -69,11 +69,20 @@ private:
     using CoreEvent = Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent;
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
+    void OnSpaceEntered();
+    /// Fetches what was missed while the connection was lost.
     void FetchMissed();
     void FetchTalks();
+    /// Updates the entry for the private chat that `record` describes.
+    void UpdateTalk(const Records::ChatRecord& record);
     void FetchChannels();
+    /// Updates the entries for channels. `joined`: the channels that the user is in.
+    void UpdateChannels(const Records::ChannelList& joined);
 
-    void Receive(const Records::ChatMessageList& news);
+    void Receive(const Records::ChatMessageList& messages);
+    /// Counts and announces a private message, if it's new. `line` is the same message.
+    void ReceivePrivate(const Records::ChatMessageInfo& message, const Partner& partner,
+                        const std::shared_ptr<ChatLine>& line);
     std::shared_ptr<Talk> Find(const Partner& partner) const;
     Talk& FindOrAdd(const Partner& partner);
     void AddChannel(const Records::ChannelBaseInfo& channel);
@@ -85,27 +94,27 @@ private:
     engine::Task<> ShowToast();
 
     std::vector<std::shared_ptr<Talk>> m_list;
-    bool m_isKnown = false;
+    bool m_isLoaded = false;
     int m_unread = 0;
-    std::optional<Partner> m_seen;
+    std::optional<Partner> m_visibleTalk;
     /// The conversations that a page shows, and those with a draft or unsent lines. Open() removes others.
     std::map<Partner, std::shared_ptr<Conversation>> m_open;
     /// Names that the players have chosen for themselves, by player id. Shown for players without a note by
     /// the user.
     std::map<uint64_t, std::string> m_names;
     /// The time up to which the user has read a player's messages, by player id.
-    std::map<uint64_t, uint64_t> m_read;
+    std::map<uint64_t, uint64_t> m_readUntil;
     std::set<std::string> m_worldChannels;
-    /// `m_isIn`: whether the user is in a space; false after the session with the server was lost.
-    /// `m_hasBegun`: whether the user has been in a space since the sign-in; stays true if the session is
-    /// lost.
-    bool m_isIn = false, m_hasBegun = false;
+    /// `m_isInSpace`: whether the user is in a space; false after the session with the server was lost.
+    /// `m_hasEnteredSpace`: whether the user has been in a space since the sign-in; stays true if the session
+    /// is lost.
+    bool m_isInSpace = false, m_hasEnteredSpace = false;
 
-    /// `m_newLines`: the lines that the next toast announces. `m_heard`: the engine::Now() at which each
-    /// player last wrote, by player id.
+    /// `m_newLines`: the lines that the next toast announces. `m_lastWritten`: the engine::Now() at which
+    /// each player last wrote, by player id.
     std::vector<std::shared_ptr<ChatLine>> m_newLines;
-    std::map<uint64_t, double> m_heard;
-    engine::TaskHandle m_telling;
+    std::map<uint64_t, double> m_lastWritten;
+    engine::TaskHandle m_toastTask;
 };
 
 }  // namespace Hotfix

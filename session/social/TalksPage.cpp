@@ -15,8 +15,12 @@ namespace {
 /// Returns a preview of `line`. It names the author, except for the partner in a private chat.
 std::string Summary(const ChatLine& line, bool isChannel) {
     const std::string text = line.voice.empty() ? line.text : Localization::Get("talk_voice");
-    const std::string who = line.isOwn ? Localization::Get("talk_me") : isChannel ? line.name : "";
-    return who.empty() ? text : who + "：" + text;
+    std::string author;
+    if (line.isOwn)
+        author = Localization::Get("talk_me");
+    else if (isChannel)
+        author = line.name;
+    return author.empty() ? text : author + "：" + text;
 }
 
 }  // namespace
@@ -30,13 +34,16 @@ void TalkRow::OnRenderer() {
     else
         face->Show(partner.role, talk.name, known && known->IsOnline);
     SetTruncatedText(*name, talk.name);
-    SetTruncatedText(*last,
-                     talk.last ? Summary(*talk.last, partner.IsChannel()) : Localization::Get("talk_quiet"));
-    time->SetText(talk.last && talk.last->time ? FormatMessageTime(talk.last->time, ServerMilliseconds())
-                                               : "");
-    constexpr int Most = 99;
+
+    const std::string summary =
+        talk.last ? Summary(*talk.last, partner.IsChannel()) : Localization::Get("talk_quiet");
+    SetTruncatedText(*last, summary);
+    const bool hasTime = talk.last && talk.last->time != 0;
+    time->SetText(hasTime ? FormatMessageTime(talk.last->time, ServerMilliseconds()) : "");
+
+    constexpr int MaxShownCount = 99;
     unread->Owner().Parent()->SetActive(talk.unread > 0);
-    unread->SetText(talk.unread > Most ? "99+" : engine::ToText(talk.unread));
+    unread->SetText(talk.unread > MaxShownCount ? "99+" : engine::ToText(talk.unread));
 }
 
 void TalksPage::OnCreated() {
@@ -61,9 +68,10 @@ engine::Task<> TalksPage::RefreshTimes() {
 TalksPage::Entries TalksPage::Collect() { return UserPart<Talks>().List(); }
 
 std::string TalksPage::Hint(const Entries& entries) const {
-    const bool isPrivate =
+    const bool hasPrivateChats =
         std::ranges::any_of(entries, [](const auto& talk) { return talk->partner.role != 0; });
-    return isPrivate || !UserPart<Talks>().IsLoaded() ? "" : Localization::Get("talk_none");
+    const bool needsHint = !hasPrivateChats && UserPart<Talks>().IsLoaded();
+    return needsHint ? Localization::Get("talk_none") : "";
 }
 
 void TalksPage::OnEntryChosen(Talk& talk) {

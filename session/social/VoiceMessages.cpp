@@ -16,6 +16,23 @@ using Rtc::AudioRecordManager;
 using Rtc::RecordDataType;
 using Rtc::RecordSourceType;
 
+namespace {
+
+/// Returns null if `bytes` isn't a voice message. Runs on a worker thread.
+engine::Asset<engine::AudioClip> DecodeVoiceMessage(const std::string& bytes) {
+    // A little more than a minute, the longest that users can record.
+    constexpr double MaxSeconds = 60.5;
+    try {
+        const auto clip = engine::AudioClip::FromWav(bytes, "Voice message");
+        const bool isValid = clip->Frames() > 0 && clip->Length() <= MaxSeconds;
+        return isValid ? clip : nullptr;
+    } catch (const engine::InvalidArgumentError&) {
+        return nullptr;
+    }
+}
+
+}  // namespace
+
 // ---- Recording
 
 const char* VoiceRecorder::UnavailableReason() {
@@ -28,23 +45,28 @@ bool VoiceRecorder::IsInCall() {
 }
 
 void VoiceRecorder::OnCreated() {
-    const auto take = [this](std::span<const uint8_t> frame) {
-        if (!m_records) return;
-        const size_t before = m_samples.size();
-        m_samples.resize(before + frame.size() / 2);
-        std::memcpy(&m_samples[before], frame.data(), frame.size() / 2 * 2);
+    const auto onFrame = [this](std::span<const uint8_t> frame) {
+        if (!m_isRecording) return;
+        // The bytes are 16-bit samples.
+        const size_t sampleCount = frame.size() / sizeof(int16_t);
+        const size_t oldCount = m_samples.size();
+        m_samples.resize(oldCount + sampleCount);
+        std::memcpy(&m_samples[oldCount], frame.data(), sampleCount * sizeof(int16_t));
     };
-    AudioRecordManager::Instance()->Subscribe(RecordDataType::RecordTypeAudioMsg, {this, take});
+    AudioRecordManager::Instance()->Subscribe(RecordDataType::RecordTypeAudioMsg, {this, onFrame});
 }
 
 void VoiceRecorder::Begin() {
     m_samples.clear();
-    if (!std::exchange(m_records, true))
-        AudioRecordManager::Instance()->StartRecord(RecordSourceType::RecordTypeAudioMsg);
+    if (m_isRecording) return;
+    m_isRecording = true;
+    AudioRecordManager::Instance()->StartRecord(RecordSourceType::RecordTypeAudioMsg);
 }
 
 std::vector<int16_t> VoiceRecorder::End() {
-    if (std::exchange(m_records, false) && AudioRecordManager::IsInstanceValid())
+    const bool wasRecording = m_isRecording;
+    m_isRecording = false;
+    if (wasRecording && AudioRecordManager::IsInstanceValid())
         AudioRecordManager::Instance()->StopRecord(RecordSourceType::RecordTypeAudioMsg);
     return std::exchange(m_samples, {});
 }
@@ -73,15 +95,17 @@ void VoicePlayer::Stop() {
 }
 
 engine::Task<> VoicePlayer::FetchAndPlay(std::string address) {
+    // Null if the message isn't in the cache.
     Clip clip = m_clips[address];
     if (!clip) {
         engine::Task<Clip> fetching = Fetch(address);
         clip = co_await std::move(fetching);
         // Empty the cache now and then: the user is unlikely to replay messages from so long ago.
-        constexpr size_t Most = 20;
-        if (m_clips.size() > Most) m_clips.clear();
+        constexpr size_t MaxClips = 20;
+        if (m_clips.size() > MaxClips) m_clips.clear();
         m_clips[address] = clip;
     }
+
     if (clip) {
         m_source->SetClip(clip);
         m_source->Play();
@@ -94,22 +118,16 @@ engine::Task<> VoicePlayer::FetchAndPlay(std::string address) {
 
 /// Downloads a voice message. Returns null if that fails, or if the file isn't a voice message.
 engine::Task<VoicePlayer::Clip> VoicePlayer::Fetch(std::string address) {
-    constexpr uint64_t Largest = 2 << 20;
-    constexpr double Longest = 60.5;
+    constexpr uint64_t MaxBytes = 2 << 20;
     // Use a long timeout: on a slow connection, a voice message may take longer to download than to play.
     const auto request = engine::HttpRequest::Send(
-        {.url = address, .timeout = std::chrono::minutes(2), .maxBytes = Largest, .secureOnly = true});
+        {.url = address, .timeout = std::chrono::minutes(2), .maxBytes = MaxBytes, .secureOnly = true});
     co_await request;
     if (!request->Answer().Succeeded()) co_return nullptr;
-    const auto reading = engine::RunInBackground([bytes = request->Answer().body]() -> Clip {
-        try {
-            const Clip clip = engine::AudioClip::FromWav(bytes, "Voice message");
-            return clip->Frames() > 0 && clip->Length() <= Longest ? clip : nullptr;
-        } catch (const engine::InvalidArgumentError&) {
-            return nullptr;
-        }
-    });
-    co_return co_await reading;
+
+    const auto decoding =
+        engine::RunInBackground([bytes = request->Answer().body] { return DecodeVoiceMessage(bytes); });
+    co_return co_await decoding;
 }
 
 }  // namespace Hotfix

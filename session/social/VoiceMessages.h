@@ -19,7 +19,7 @@ public:
     void Begin();
     /// Stops recording and returns the samples: 16 kHz, mono.
     std::vector<int16_t> End();
-    bool IsRecording() const { return m_records; }
+    bool IsRecording() const { return m_isRecording; }
     float Seconds() const;
 
     void OnCreated() override;
@@ -29,7 +29,7 @@ public:
 
 private:
     std::vector<int16_t> m_samples;
-    bool m_records = false;
+    bool m_isRecording = false;
 };
 
 /// Plays voice messages, one at a time. Caches downloaded messages for a while.

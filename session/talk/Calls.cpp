@@ -58,40 +58,65 @@ using Topics = MetaCore::Message::Type;
 namespace {
 
 /// Seconds that a call may ring or connect before it ends.
-constexpr double Patience = 30;
+constexpr double CallTimeout = 30;
 
-/// Position and widths of the card that shows a player or a call, in canvas units. `end`: its right end,
-/// relative to the screen's right edge. `card`: its width. `text`: the width of its texts. During a call, the
-/// card lies over all windows. It fits between the back button and the tabs at the top of the fitting room.
-struct Extent {
-    float end, card, text;
+/// Position and widths of the card that shows a player or a call, in canvas units. `rightEnd` is relative to
+/// the screen's right edge. During a call, the card lies over all windows. It fits between the back button
+/// and the tabs at the top of the fitting room.
+struct CardExtent {
+    float rightEnd, cardWidth, textWidth;
 };
-constexpr Extent ForPerson{-814, 1044, 290}, ForRinging{-1088, 608, 190}, ForCall{-1088, 496, 190};
+
+CardExtent ExtentFor(Calls::State state) {
+    if (state == Calls::State::ShowingPlayer) return {.rightEnd = -814, .cardWidth = 1044, .textWidth = 290};
+    if (state == Calls::State::Ringing) return {.rightEnd = -1088, .cardWidth = 608, .textWidth = 190};
+    return {.rightEnd = -1088, .cardWidth = 496, .textWidth = 190};
+}
+
+/// Returns the key of the toast that tells the caller why the other player didn't take the call.
+const char* ReasonOf(PhoneAnswerStatus refusal) {
+    if (refusal == PhoneAnswerStatus::Oncalling) return "call_busy";
+    if (refusal == PhoneAnswerStatus::Timeout) return "call_unanswered";
+    return "call_refused";
+}
+
+/// What the card shows about the friendship with a player: the icon on the button, and the key of the text.
+struct FriendshipLook {
+    const char *icon, *text;
+};
+
+FriendshipLook LookOf(Contacts::Relation relation) {
+    switch (relation) {
+        case Contacts::Relation::RequestSent:
+            return {.icon = "clock", .text = "friend_asked"};
+        case Contacts::Relation::RequestReceived:
+            return {.icon = "person.plus", .text = "friend_asks"};
+        case Contacts::Relation::Friend:
+            return {.icon = "person.check", .text = "friend_is_one"};
+        case Contacts::Relation::Stranger:
+            break;
+    }
+    return {.icon = "person.plus", .text = "call_person"};
+}
+
+engine::ui::Label& LabelAt(const SceneObject& card, const char* path) {
+    return *card.Find(path)->GetComponent<engine::ui::Label>();
+}
+
+/// Sets the width of the object at `path`, and returns its rectangle.
+engine::RectangleTransform& SetWidth(const SceneObject& card, const char* path, float width) {
+    engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(*card.Find(path));
+    rectangle.SetSizeDelta({width, rectangle.SizeDelta().y});
+    return rectangle;
+}
 
 }  // namespace
 
 void Calls::OnCreated() {
-    const auto changed = [this](NetworkEvent event, const engine::Payload& data) {
-        if (event != NetworkEvent::PlayerAdd && event != NetworkEvent::PlayerLeave) return;
-        const auto player = data.GetShared<MetaCore::NetworkPlayer>();
-        if (!player) return;
-        if (event == NetworkEvent::PlayerAdd) UpdateTapCollider(player);
-        if (player->NetworkId != m_other) return;
-        if (event == NetworkEvent::PlayerLeave)
-            CloseCard();
-        else if (m_state > State::ShowingPlayer)
-            // The other player has just arrived, so the name is known now.
-            RefreshCard();
-    };
-    NetworkManager::Instance()->AddListener({this, changed});
-    const auto moved = [this](const std::shared_ptr<CoreEvent>& event) {
-        if (event->type == CoreEventType::EnterWorldSpaceSuccessed) CloseCard();
-        // When the connection breaks, the server ends the call, but can't tell this client. So end it here,
-        // too.
-        if (event->type == CoreEventType::Reconnecting || event->type == CoreEventType::Disconnected)
-            EndLocally(m_state == State::Talking ? "call_ended" : "call_fails");
-    };
-    engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, moved}, true);
+    NetworkManager::Instance()->AddListener({this, &Calls::OnNetworkEvent});
+    engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, &Calls::OnCoreEvent},
+                                        /*immediate=*/true);
+
     const auto phone = PhoneSDK::Instance();
     phone->PhoneCallEvent() += {this, [this](const auto& call) { OnCalled(call->SrcId); }};
     phone->PhoneAnsweredEvent() += {this, [this](const auto& answer) { OnAnswered(*answer); }};
@@ -99,30 +124,62 @@ void Calls::OnCreated() {
     phone->PhoneAbortEvent() += {this, [this](const auto& ended) { OnHungUp(ended->AbortId); }};
     // RtcClient also ends calls by itself, for example when the application is paused.
     RtcClient::Instance()->OnCallEnded += {this, [this] { EndLocally("call_ended"); }};
-    UserPart<Contacts>().onChanged += {this, [this] {
-                                           if (m_state == State::ShowingPlayer) RefreshCard();
-                                       }};
+
+    const auto onContactsChanged = [this] {
+        if (m_state == State::ShowingPlayer) RefreshCard();
+    };
+    UserPart<Contacts>().onChanged += {this, onContactsChanged};
+
     m_bell = Owner().AddComponent<engine::AudioSource>();
     m_bell->spatial = false;
     m_bell->loop = true;
     m_bell->ignoresListenerVolume = true;
 }
 
+/// Follows the players who arrive nearby or leave.
+void Calls::OnNetworkEvent(NetworkEvent event, const engine::Payload& data) {
+    const bool hasArrived = event == NetworkEvent::PlayerAdd;
+    const bool hasLeft = event == NetworkEvent::PlayerLeave;
+    if (!hasArrived && !hasLeft) return;
+    const auto player = data.GetShared<MetaCore::NetworkPlayer>();
+    if (!player) return;
+
+    if (hasArrived) UpdateTapCollider(player);
+    if (player->NetworkId != m_otherId) return;
+    if (hasLeft)
+        CloseCard();
+    else if (HasCall())
+        // The other player has just arrived, so the name is known now.
+        RefreshCard();
+}
+
+void Calls::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
+    // The card may show a player of the previous space.
+    if (event->type == CoreEventType::EnterWorldSpaceSuccessed) CloseCard();
+
+    // When the connection breaks, the server ends the call, but can't tell this client. So end it here, too.
+    const bool isConnectionLost =
+        event->type == CoreEventType::Reconnecting || event->type == CoreEventType::Disconnected;
+    if (isConnectionLost) EndLocally(m_state == State::Talking ? "call_ended" : "call_fails");
+}
+
 // ---- People
 
 bool Calls::CanTapPlayers() const {
     const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
-    return m_state <= State::ShowingPlayer && (!space || space->clickAvatar.enable);
+    const bool isAllowedInSpace = !space || space->clickAvatar.enable;
+    return isAllowedInSpace && !HasCall();
 }
 
 void Calls::UpdateTapCollider(const PlayerRecord& player) {
     if (player->IsSelf || !player->Avatar) return;
     SceneObject& figure = player->Avatar->Owner();
-    engine::Maybe<Tap> tap = figure.GetComponentBelow<Tap>(true);
+    engine::Maybe<Tap> tap = figure.GetComponentBelow<Tap>(/*withInactive=*/true);
     if (!tap) {
         tap = &MakeTappable(figure);
         tap->onTap += {this, [this, id = player->NetworkId] { OnTapped(id); }};
     }
+
     // Disable the collider while taps have no effect. Otherwise, it would catch taps that are meant for
     // objects behind the figure.
     tap->GetComponent<engine::Collider>()->SetEnabled(CanTapPlayers());
@@ -143,29 +200,30 @@ void Calls::CloseCard() {
 }
 
 void Calls::ToggleMute() {
-    const bool muted = !RtcManager::Instance()->GetMuteUser(m_other);
-    RtcClient::Instance()->SetMuteUser(static_cast<int64_t>(m_other), muted);
+    const bool muted = !RtcManager::Instance()->GetMuteUser(m_otherId);
+    RtcClient::Instance()->SetMuteUser(static_cast<int64_t>(m_otherId), muted);
     RefreshCard();
 }
 
 void Calls::SelectPlayer(uint64_t other) {
-    m_other = other;
-    m_name = UserPart<Contacts>().DisplayName(other);
+    m_otherId = other;
+    m_otherName = UserPart<Contacts>().DisplayName(other);
 }
 
 std::string Calls::OtherPlayerName() {
-    const auto player = NetworkSetting::Instance()->GetPlayer(m_other);
-    if (player) m_name = player->name().value_or("");
+    // While the player is nearby, remember their latest name: it can't be looked up after they have left.
+    const auto player = NetworkSetting::Instance()->GetPlayer(m_otherId);
+    if (player) m_otherName = player->name().value_or("");
     // For a friend, use the same name as in the list of chats: the user's note, if there is one.
-    if (const std::string called = UserPart<Contacts>().DisplayName(m_other); !called.empty())
-        m_name = called;
-    return m_name.empty() ? Localization::Get("call_somebody") : m_name;
+    const std::string friendName = UserPart<Contacts>().DisplayName(m_otherId);
+    if (!friendName.empty()) m_otherName = friendName;
+    return m_otherName.empty() ? Localization::Get("call_somebody") : m_otherName;
 }
 
-void Calls::SendFriendRequest() { UserPart<Contacts>().SendRequest(m_other, OtherPlayerName()); }
+void Calls::SendFriendRequest() { UserPart<Contacts>().SendRequest(m_otherId, OtherPlayerName()); }
 
 void Calls::OpenTalk() {
-    SocialPanel::OpenTalk(m_other, OtherPlayerName());
+    SocialPanel::OpenTalk(m_otherId, OtherPlayerName());
     SetState(State::Closed);
 }
 
@@ -180,57 +238,75 @@ bool Calls::StoreRoom(const std::shared_ptr<CallInfo>& room) {
 }
 
 void Calls::CallPlayer(uint64_t other, const std::string& name) {
-    if (m_state > State::ShowingPlayer) return;
+    if (HasCall()) return;
     SelectPlayer(other);
-    if (m_name.empty()) m_name = name;
+    // SelectPlayer() only knows the names of friends.
+    if (m_otherName.empty()) m_otherName = name;
     Call();
 }
 
 void Calls::Call() {
     SetState(State::Calling);
-    const auto taken = [this, call = ++m_call](int32_t status, const std::shared_ptr<CallInfo>& room) {
-        if (m_state != State::Calling || call != m_call) return;
+    ++m_callNumber;
+    const auto onResponse = [this, callNumber = m_callNumber](int32_t status,
+                                                              const std::shared_ptr<CallInfo>& room) {
+        // The user may have hung up meanwhile, and even begun another call.
+        const bool isCurrent = m_state == State::Calling && callNumber == m_callNumber;
+        if (!isCurrent) return;
         if (status != 0 || !StoreRoom(room)) EndLocally("call_fails");
     };
-    PhoneSDK::Instance()->Call(m_other, {this, taken});
+    PhoneSDK::Instance()->Call(m_otherId, {this, onResponse});
 }
 
 void Calls::OnCalled(uint64_t from) {
     // Ignore this call: when two players call each other at the same time, the server connects them without
     // an answer.
-    if (m_state == State::Calling && from == m_other) return;
-    if (m_state > State::ShowingPlayer) {
-        PhoneSDK::Instance()->Answer(from, false, PhoneAnswerStatus::Oncalling, {});
+    const bool isMutualCall = m_state == State::Calling && from == m_otherId;
+    if (isMutualCall) return;
+
+    if (HasCall()) {
+        PhoneSDK::Instance()->Answer(from, /*accept=*/false, PhoneAnswerStatus::Oncalling, {});
         return;
     }
+
     SelectPlayer(from);
     SetState(State::Ringing);
     // Fetch the name if the caller is a stranger in another space.
-    if (m_name.empty() && !NetworkSetting::Instance()->GetPlayer(from)) FetchName();
+    if (m_otherName.empty() && !NetworkSetting::Instance()->GetPlayer(from)) FetchName();
 }
 
 void Calls::FetchName() {
-    using Answer = World::Protocol::Defines::QueryUserInfoResponse;
-    const auto take = [this, other = m_other](int32_t, const std::shared_ptr<Answer>& found) {
-        if (other != m_other || !found || !found->UserInfos || found->UserInfos->empty()) return;
-        m_name = found->UserInfos->front()->Name;
+    using Response = World::Protocol::Defines::QueryUserInfoResponse;
+    const auto onResponse = [this, id = m_otherId](int32_t, const std::shared_ptr<Response>& response) {
+        const bool isFound = response && response->UserInfos && !response->UserInfos->empty();
+        if (id != m_otherId || !isFound) return;
+        m_otherName = response->UserInfos->front()->Name;
         RefreshCard();
     };
-    ServiceManager::Get<IFriendService>()->QueryUserInfo(m_other, "", {this, take});
+    // Search by id, not by name.
+    ServiceManager::Get<IFriendService>()->QueryUserInfo(m_otherId, "", {this, onResponse});
 }
 
 void Calls::Accept() {
     if (m_state != State::Ringing) return;
     SetState(State::Connecting);
-    const auto taken = [this, call = ++m_call](int32_t status, const std::shared_ptr<CallInfo>& room) {
-        if (m_state != State::Connecting || call != m_call) return;
-        if (status != 0 || !StoreRoom(room)) return EndLocally("call_fails");
+    ++m_callNumber;
+    const auto onResponse = [this, callNumber = m_callNumber](int32_t status,
+                                                              const std::shared_ptr<CallInfo>& room) {
+        // The call may have ended meanwhile, and another one may be connecting.
+        const bool isCurrent = m_state == State::Connecting && callNumber == m_callNumber;
+        if (!isCurrent) return;
+        if (status != 0 || !StoreRoom(room)) {
+            EndLocally("call_fails");
+            return;
+        }
+
         // Start the call here. RtcClient only does that by itself if it already knows the call's voice room
         // when the call is accepted.
         RtcClient::Instance()->StartPhone();
         SetState(State::Talking);
     };
-    PhoneSDK::Instance()->Answer(m_other, true, PhoneAnswerStatus::Accept, {this, taken});
+    PhoneSDK::Instance()->Answer(m_otherId, /*accept=*/true, PhoneAnswerStatus::Accept, {this, onResponse});
 }
 
 void Calls::OnAnswered(const PhoneAnswerUpd& answer) {
@@ -238,19 +314,22 @@ void Calls::OnAnswered(const PhoneAnswerUpd& answer) {
         // The server sends the call's voice room before the acceptance. Without a room, this is a late answer
         // to an earlier call that the user gave up.
         if (m_state == State::Calling && RtcClient::Instance()->phoneInfo) SetState(State::Talking);
-    } else if (answer.DestId == m_other) {
-        EndLocally(answer.AnswerStatus == PhoneAnswerStatus::Oncalling ? "call_busy"
-                   : answer.AnswerStatus == PhoneAnswerStatus::Timeout ? "call_unanswered"
-                                                                       : "call_refused");
+    } else if (answer.DestId == m_otherId) {
+        EndLocally(ReasonOf(answer.AnswerStatus));
     }
 }
 
 void Calls::OnHungUp(uint64_t who) {
+    if (who != m_otherId) return;
     // If the called player hangs up instead of answering, the call counts as unanswered.
-    if (who == m_other) EndLocally(m_state == State::Calling ? "call_unanswered" : "call_ended");
+    EndLocally(m_state == State::Calling ? "call_unanswered" : "call_ended");
 }
 
-void Calls::HangUp() { EndCall(nullptr, PhoneAnswerStatus::Refuse); }
+void Calls::HangUp() {
+    // The user knows why the call ends, so show no toast.
+    constexpr const char* NoToast = nullptr;
+    EndCall(NoToast, PhoneAnswerStatus::Refuse);
+}
 
 void Calls::OnPause(bool paused) {
     // When the application is paused, end the call, even if it's still connecting: RtcClient only reports the
@@ -259,24 +338,30 @@ void Calls::OnPause(bool paused) {
 }
 
 void Calls::EndCall(const char* why, PhoneAnswerStatus answer) {
-    const State before = m_state;
+    // EndLocally() changes the state.
+    const bool wasRinging = m_state == State::Ringing;
+    const bool hadCall = HasCall();
     EndLocally(why);
-    if (before == State::Ringing)
-        PhoneSDK::Instance()->Answer(m_other, false, answer, {});
-    else if (before > State::ShowingPlayer)
+    if (wasRinging)
+        PhoneSDK::Instance()->Answer(m_otherId, /*accept=*/false, answer, {});
+    else if (hadCall)
         PhoneSDK::Instance()->HangUp();
 }
 
 void Calls::EndLocally(const char* why) {
     // The call may already have ended here when the server reports its end.
-    if (m_state <= State::ShowingPlayer) return;
-    const bool missed = std::exchange(m_state, State::Closed) == State::Ringing;
+    if (!HasCall()) return;
+    const bool isMissed = m_state == State::Ringing;
+    // Change the state first: StopPhone() raises OnCallEnded, whose handler calls this function again.
+    m_state = State::Closed;
+
     const auto client = RtcClient::Instance();
     client->StopPhone();
     // StopPhone() forgets the call's voice room only if the call had begun.
     client->phoneInfo.reset();
+
     AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallEnded.wav");
-    if (why && missed)
+    if (why && isMissed)
         UI::Utils::ShowTips("call_missed", ToastText(OtherPlayerName()));
     else if (why)
         UI::Utils::ShowTips(why);
@@ -284,7 +369,7 @@ void Calls::EndLocally(const char* why) {
 }
 
 engine::Task<> Calls::EndOnTimeout() {
-    co_await engine::Seconds(Patience);
+    co_await engine::Seconds(CallTimeout);
     EndCall(m_state == State::Calling ? "call_unanswered" : "call_fails", PhoneAnswerStatus::Timeout);
 }
 
@@ -293,138 +378,152 @@ engine::Task<> Calls::EndOnTimeout() {
 void Calls::SetState(State state) {
     m_state = state;
     for (const PlayerRecord& player : NetworkSetting::Instance()->GetAllPlayer()) UpdateTapCollider(player);
-    m_waiting.Stop();
+    m_stateTask.Stop();
     m_bell->Stop();
-    if (state == State::Closed) return m_card ? UIManager::Instance()->Close(m_card.Get()) : void();
-    if (state > State::ShowingPlayer && state < State::Talking) m_waiting = StartTask(EndOnTimeout());
-    if (state == State::Calling || state == State::Ringing)
-        AudioEffectPlayer::Instance()->PlayEffect(m_bell.Get(), "Sounds/Voice/Ring.wav");
+    if (state == State::Closed) {
+        if (m_card) UIManager::Instance()->Close(m_card.Get());
+        return;
+    }
+
+    const bool isRinging = state == State::Calling || state == State::Ringing;
+    if (isRinging || state == State::Connecting) m_stateTask = StartTask(EndOnTimeout());
+    if (isRinging) AudioEffectPlayer::Instance()->PlayEffect(m_bell.Get(), "Sounds/Voice/Ring.wav");
     if (state == State::Talking) {
-        m_waiting = StartTask(ShowDuration());
+        m_stateTask = StartTask(ShowDuration());
         AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallTaken.wav");
     }
-    if (!m_card)
-        return UIManager::Instance()->OpenPanel("UI/PersonCard.prefab",
-                                                {this, [this](engine::Maybe<UI::BaseUI> card) {
-                                                     if (card) OnCardLoaded(card->Owner());
-                                                 }});
-    OpenCard();
+
+    if (m_card) {
+        OpenCard();
+    } else {
+        const auto onLoaded = [this](engine::Maybe<UI::BaseUI> card) {
+            if (card) OnCardLoaded(card->Owner());
+        };
+        UIManager::Instance()->OpenPanel("UI/PersonCard.prefab", {this, onLoaded});
+    }
 }
 
 void Calls::OpenCard() {
     UIManager::Instance()->Open(m_card.Get());
-    m_placed = engine::Application::Get().clock.RealTime();
+    m_cardChangedAt = engine::Application::Get().clock.RealTime();
     // During a call, the card must stay above everything else, so that the user can always hang up.
-    if (m_state > State::ShowingPlayer) VaskUI::Instance()->Open(&m_card->Transform(), false);
+    if (HasCall()) VaskUI::Instance()->Open(&m_card->Transform(), /*isHideShowingUI=*/false);
     RefreshCard();
 }
 
 void Calls::ShowPortrait() {
-    const auto disc = m_card->Find("Card/Portrait")->GetComponent<engine::ui::Portrait>();
-    disc->SetSprite(nullptr);
+    const auto portrait = m_card->Find("Card/Portrait")->GetComponent<engine::ui::Portrait>();
+    // Hide the previous player's portrait while this one loads.
+    portrait->SetSprite(nullptr);
     m_portrait.Release();
-    m_portrait.Load(*this, m_other, [disc = engine::Ref(&*disc)](const PortraitLoader::Sprite& picture) {
-        if (disc) disc->SetSprite(picture);
-    });
+
+    const auto onLoaded = [portrait = engine::Ref(&*portrait)](const PortraitLoader::Sprite& picture) {
+        if (portrait) portrait->SetSprite(picture);
+    };
+    m_portrait.Load(*this, m_otherId, onLoaded);
 }
 
 void Calls::OnCardLoaded(SceneObject& card) {
     m_card = &card;
-    m_shown = 0;
-    const auto wire = [&](const char* button, void (Calls::*action)()) {
-        const auto press = [this, action] {
-            // Ignore clicks right after the card has changed: they were meant for the previous buttons, or
-            // are the second half of a double click.
-            constexpr double Reaction = 0.5;
-            const bool isNew = engine::Application::Get().clock.RealTime() - m_placed < Reaction;
-            if (isNew && (m_state == State::Ringing || m_state == State::Calling)) return;
-            (this->*action)();
+    // The new card has no portrait yet.
+    m_portraitId = 0;
+
+    const auto connect = [&](const char* button, void (Calls::*action)()) {
+        const auto onClick = [this, action] {
+            // When a call changes the card's buttons, the user may still be clicking one of the old ones.
+            if (!IsClickStale()) (this->*action)();
         };
         card.Find(std::string("Card/Buttons/") + button)->GetComponent<engine::ui::Button>()->onClick +=
-            {this, press};
+            {this, onClick};
     };
-    wire("Write", &Calls::OpenTalk);
-    wire("Befriend", &Calls::SendFriendRequest);
-    wire("Call", &Calls::Call);
-    wire("Accept", &Calls::Accept);
-    wire("Mute", &Calls::ToggleMute);
-    wire("HangUp", &Calls::HangUp);
-    wire("Close", &Calls::CloseCard);
+    connect("Write", &Calls::OpenTalk);
+    connect("Befriend", &Calls::SendFriendRequest);
+    connect("Call", &Calls::Call);
+    connect("Accept", &Calls::Accept);
+    connect("Mute", &Calls::ToggleMute);
+    connect("HangUp", &Calls::HangUp);
+    connect("Close", &Calls::CloseCard);
+
+    // The call may have ended while the card was loading.
     if (m_state == State::Closed)
         UIManager::Instance()->Close(&card);
     else
         OpenCard();
 }
 
+bool Calls::IsClickStale() const {
+    constexpr double ReactionTime = 0.5;
+    const bool hasJustChanged = engine::Application::Get().clock.RealTime() - m_cardChangedAt < ReactionTime;
+    return hasJustChanged && (m_state == State::Ringing || m_state == State::Calling);
+}
+
 void Calls::RefreshCard() {
     if (!m_card) return;
-    const auto label = [this](const char* path) {
-        return m_card->Find(path)->GetComponent<engine::ui::Label>();
-    };
-    constexpr const char* States[] = {"",           "call_person",   "call_calling",
-                                      "call_rings", "call_connects", "call_talks"};
-    label("Card/State")->SetText(Localization::Get(States[static_cast<size_t>(m_state)]));
-    if (std::exchange(m_shown, m_other) != m_other) ShowPortrait();
+    // The keys of the texts for all values of State, in the same order.
+    constexpr const char* StateTexts[] = {"",           "call_person",   "call_calling",
+                                          "call_rings", "call_connects", "call_talks"};
+    LabelAt(*m_card, "Card/State").SetText(Localization::Get(StateTexts[static_cast<size_t>(m_state)]));
+    if (m_portraitId != m_otherId) {
+        m_portraitId = m_otherId;
+        ShowPortrait();
+    }
 
-    const bool person = m_state == State::ShowingPlayer;
-    const bool rings = m_state == State::Ringing;
-    const Extent extent = person ? ForPerson : rings ? ForRinging : ForCall;
-    const auto widen = [this](const char* path, float width) -> engine::RectangleTransform& {
-        engine::RectangleTransform& place = *engine::RectangleTransform::Of(*m_card->Find(path));
-        place.SetSizeDelta({width, place.SizeDelta().y});
-        return place;
-    };
-    engine::RectangleTransform& card = widen("Card", extent.card);
-    card.SetAnchoredPosition({extent.end, card.AnchoredPosition().y});
+    ArrangeCard();
+    SetTruncatedText(LabelAt(*m_card, "Card/Name"), OtherPlayerName());
+    ShowButtons();
+    if (m_state == State::ShowingPlayer) ShowFriendship();
+}
+
+void Calls::ArrangeCard() {
+    const CardExtent extent = ExtentFor(m_state);
+    engine::RectangleTransform& card = SetWidth(*m_card, "Card", extent.cardWidth);
+    card.SetAnchoredPosition({extent.rightEnd, card.AnchoredPosition().y});
     if (App::IsVR()) {
         // In a headset, place the card in the middle, above the windows and the menu.
         card.SetAnchors({0.5f, 1}, {0.5f, 1});
         card.SetPivot({0.5f, 0});
         card.SetAnchoredPosition({0, 0});
     }
-    widen("Card/Name", extent.text);
-    SetTruncatedText(*label("Card/Name"), OtherPlayerName());
-    widen("Card/State", extent.text);
-    const std::pair<const char*, bool> buttons[] = {{"Write", person},
-                                                    {"Befriend", person},
-                                                    {"Call", person},
-                                                    {"Mute", person},
-                                                    {"Close", person},
-                                                    {"Accept", rings},
-                                                    {"HangUp", !person}};
-    const SceneObject& row = *m_card->Find("Card/Buttons");
-    for (const auto& [button, shown] : buttons) row.Find(button)->SetActive(shown);
-    const bool muted = RtcManager::Instance()->GetMuteUser(m_other);
-    row.Find("Mute/Off")->SetActive(muted);
-    if (person) ShowFriendship();
+    SetWidth(*m_card, "Card/Name", extent.textWidth);
+    SetWidth(*m_card, "Card/State", extent.textWidth);
+}
+
+void Calls::ShowButtons() {
+    const bool showsPlayer = m_state == State::ShowingPlayer;
+    const SceneObject& buttons = *m_card->Find("Card/Buttons");
+    for (const char* button : {"Write", "Befriend", "Call", "Mute", "Close"})
+        buttons.Find(button)->SetActive(showsPlayer);
+    buttons.Find("Accept")->SetActive(m_state == State::Ringing);
+    buttons.Find("HangUp")->SetActive(!showsPlayer);
+
+    const bool isMuted = RtcManager::Instance()->GetMuteUser(m_otherId);
+    buttons.Find("Mute/Off")->SetActive(isMuted);
 }
 
 void Calls::ShowFriendship() {
     SceneObject& button = *m_card->Find("Card/Buttons/Befriend");
     button.SetActive(Contacts::AreShownInSpace());
+
+    // The button sends a friend request, or accepts the other player's.
     using Relation = Contacts::Relation;
-    const Relation relation = UserPart<Contacts>().RelationTo(m_other);
-    const bool isDone = relation == Relation::RequestSent || relation == Relation::Friend;
-    button.GetComponent<engine::ui::Button>()->SetInteractable(!isDone);
-    button.Find("Icon")->GetComponent<engine::ui::Image>()->SetShape(
-        relation == Relation::RequestSent ? "clock"
-        : relation == Relation::Friend    ? "person.check"
-                                          : "person.plus");
-    constexpr const char* States[] = {"call_person", "friend_asked", "friend_asks", "friend_is_one"};
-    m_card->Find("Card/State")
-        ->GetComponent<engine::ui::Label>()
-        ->SetText(Localization::Get(States[static_cast<size_t>(relation)]));
+    const Relation relation = UserPart<Contacts>().RelationTo(m_otherId);
+    const bool isUseful = relation == Relation::Stranger || relation == Relation::RequestReceived;
+    button.GetComponent<engine::ui::Button>()->SetInteractable(isUseful);
+
+    const FriendshipLook look = LookOf(relation);
+    button.Find("Icon")->GetComponent<engine::ui::Image>()->SetShape(look.icon);
+    LabelAt(*m_card, "Card/State").SetText(Localization::Get(look.text));
 }
 
 engine::Task<> Calls::ShowDuration() {
     const double start = engine::Application::Get().clock.RealTime();
     while (true) {
         co_await engine::Seconds(1);
+        // The card may still be loading.
         if (!m_card) continue;
         const auto seconds = static_cast<int64_t>(engine::Application::Get().clock.RealTime() - start);
-        m_card->Find("Card/State")
-            ->GetComponent<engine::ui::Label>()
-            ->SetText(Localization::Get("call_talks") + " " + MetaCore::Utils::FormatTwoTime(seconds));
+        const std::string duration = MetaCore::Utils::FormatTwoTime(seconds);
+        LabelAt(*m_card, "Card/State").SetText(Localization::Get("call_talks") + " " + duration);
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "client/core/CoreEvent.h"
 #include "client/core/NetworkEvent.h"
 #include "client/core/objects/NetworkPlayer.h"
 #include "client/world/records/PhoneRecords.h"
@@ -14,6 +15,8 @@ class Calls : public engine::Component {
 public:
     enum class State { Closed, ShowingPlayer, Calling, Ringing, Connecting, Talking };
     State CurrentState() const { return m_state; }
+    /// Returns whether there is a call, even if it's still ringing or connecting.
+    bool HasCall() const { return m_state > State::ShowingPlayer; }
     /// Calls a player, who may be in another space. Does nothing during another call.
     void CallPlayer(uint64_t other, const std::string& name);
 
@@ -27,11 +30,14 @@ private:
     using PlayerRecord = std::shared_ptr<Telvo::Zuzi::QEL::MetaCore::NetworkPlayer>;
     using CallInfo = Telvo::Zuzi::QEL::World::Protocol::Defines::PhoneCallInfo;
 
+    void OnNetworkEvent(Telvo::Zuzi::QEL::MetaCore::NetworkEvent event, const engine::Payload& data);
+    void OnCoreEvent(const std::shared_ptr<Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent>& event);
+
     bool CanTapPlayers() const;
     /// Lets the user tap a player's figure, but only while a tap has an effect.
     void UpdateTapCollider(const PlayerRecord& player);
     void SelectPlayer(uint64_t other);
-    /// Returns the name of the player with the id m_other, even if that player is no longer nearby.
+    /// Returns the name of the player with the id m_otherId, even if that player is no longer nearby.
     std::string OtherPlayerName();
     void OnTapped(uint64_t id);
     /// Closes the card of a player whom the user has tapped, for example because that player has left. Does
@@ -54,13 +60,20 @@ private:
     /// Ends the call here, with a toast if `why` isn't null. `why` is a key of the language table; after a
     /// missed call, the toast names the caller instead.
     void EndLocally(const char* why);
+    /// Gives the call's voice room to RtcClient. Returns false if `room` is null.
     bool StoreRoom(const std::shared_ptr<CallInfo>& room);
 
     void SetState(State state);
     void OnCardLoaded(engine::SceneObject& card);
+    /// Returns whether a click on the card was meant for buttons that have just been replaced, or is the
+    /// second half of a double click.
+    bool IsClickStale() const;
     /// Opens the card that shows a player or a call. During a call, it lies on top of all other views.
     void OpenCard();
     void RefreshCard();
+    /// Adapts position and widths of the card to its state.
+    void ArrangeCard();
+    void ShowButtons();
     /// Shows on the card whether the player is a friend, or whether a friend request is waiting.
     void ShowFriendship();
     void ShowPortrait();
@@ -72,17 +85,19 @@ private:
     State m_state = State::Closed;
     /// When the player's card was opened or last changed its buttons, in seconds of real time. A click right
     /// after that may be meant for the previous buttons.
-    double m_placed = 0;
+    double m_cardChangedAt = 0;
     /// Id of the player whom the user has tapped or is in a call with.
-    uint64_t m_other = 0;
+    uint64_t m_otherId = 0;
     /// Number of the current call. Used to ignore late responses to earlier calls, which may be with the same
     /// player.
-    uint32_t m_call = 0;
-    std::string m_name;
+    uint32_t m_callNumber = 0;
+    /// Name of the player with the id m_otherId; empty if it's unknown.
+    std::string m_otherName;
     /// Id of the player whose portrait is on the card.
-    uint64_t m_shown = 0;
+    uint64_t m_portraitId = 0;
     PortraitLoader m_portrait;
-    engine::TaskHandle m_waiting;
+    /// EndOnTimeout() until the call has begun, then ShowDuration().
+    engine::TaskHandle m_stateTask;
 };
 
 }  // namespace Hotfix

@@ -25,7 +25,9 @@ private:
     void ListenToRoom();
     void JoinRoom();
     void LeaveRoom();
-    void UpdateSound(bool first);
+    /// Sets from where and how loud the show is heard. `isFirst`: whether this is the first time since the
+    /// screen has joined the live room.
+    void UpdateSound(bool isFirst);
     void ShowFrame(const uint8_t* brightness, const uint8_t* colour, int32_t width, int32_t height);
 
     engine::Ref<engine::MeshRenderer> m_screen;
@@ -36,8 +38,9 @@ private:
     /// When the latest video frame of the show arrived, in seconds of real time. Until the first frame, the
     /// time of the request for the show, or of its response. std::nullopt before the request, and after the
     /// screen has left the live room.
-    std::optional<double> m_lastSign;
-    bool m_listens = false;
+    std::optional<double> m_lastActivity;
+    /// Whether ListenToRoom() has been called.
+    bool m_hasSubscribed = false;
 };
 
 }  // namespace Hotfix

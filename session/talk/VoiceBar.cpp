@@ -34,29 +34,41 @@ bool IsMicrophoneOpen(bool isPhone) {
 
 void VoiceBar::OnCreated() {
     m_bar.Init(*this, "UI/VoiceBar.prefab", [this](SceneObject& bar) { OnBarLoaded(bar); });
-    // Start the space's background sounds, such as wind, as soon as its voice room has been joined.
+
+    const auto onRoomJoined = [this] {
+        m_banned = false;
+        // Start the space's background sounds, such as wind, as soon as its voice room has been joined.
+        RtcClient::Instance()->LoginBgRoom();
+    };
     ServiceManager::Get<Rtc::Protocol::INearRoomRtcService>()->OnNearRoomLoginSuccess() +=
-        {this, [this] {
-             m_banned = false;
-             RtcClient::Instance()->LoginBgRoom();
-         }};
-    Bus().Subscribe(Topics::VoiceUserBan, {this, [this] { m_banned = m_hasNews = true; }}, true);
+        {this, onRoomJoined};
+
+    const auto onBanned = [this] {
+        m_banned = true;
+        m_mustReportBan = true;
+    };
+    Bus().Subscribe(Topics::VoiceUserBan, {this, onBanned}, /*immediate=*/true);
+
     // Let the user hear up to 32 players at once. The town's residents, whom the server controls, never
     // speak, but each one within range counts as a player who is heard.
     RtcManager::Instance()->channelcount = 32;
+
     // Apply the volume of voices that the user chose in an earlier run. Without a choice, the default volume
     // stays.
     const auto client = RtcClient::Instance();
     if (engine::Preferences::Get().Has(RtcClient::VOICEVOLUME))
         client->SetVoiceVolume(client->GetVoiceVolume());
+
     // If the user was muted in the call, mute them in the space, too: they may not notice that the call has
     // ended. Then switch the call's microphone and speaker on for the next call.
-    client->OnCallEnded += {this, [] {
-                                const auto voice = RtcClient::Instance();
-                                if (!voice->GetMicrophoneEnable(true)) voice->SetMicrophoneEnable(false);
-                                voice->SetMicrophoneEnable(true, true);
-                                voice->SetSpeakerEnable(true, true);
-                            }};
+    const auto onCallEnded = [] {
+        const auto voice = RtcClient::Instance();
+        const bool wasMuted = !voice->GetMicrophoneEnable(/*isPhone=*/true);
+        if (wasMuted) voice->SetMicrophoneEnable(false, /*isPhone=*/false);
+        voice->SetMicrophoneEnable(true, /*isPhone=*/true);
+        voice->SetSpeakerEnable(true, /*isPhone=*/true);
+    };
+    client->OnCallEnded += {this, onCallEnded};
 }
 
 void VoiceBar::JoinVoiceRoom() {
@@ -65,7 +77,7 @@ void VoiceBar::JoinVoiceRoom() {
 
 void VoiceBar::LeaveVoiceRoom() {
     Bus().Post(Topics::EndVoice);
-    m_banned = m_hasNews = false;
+    m_banned = m_mustReportBan = false;
     m_bar.Hide();
 }
 
@@ -88,19 +100,27 @@ engine::Task<> VoiceBar::KeepButtonsUpdated() {
         if (m_bar.Object()->Active()) {
             // Show a toast about the ban. The microphone button shows it, too, but users don't look there
             // while they speak.
-            if (m_hasNews || (isSilenced && !wasSilenced)) UI::Utils::ShowTips("voice_banned");
-            m_hasNews = false;
+            const bool hasJustBeenSilenced = isSilenced && !wasSilenced;
+            if (m_mustReportBan || hasJustBeenSilenced) UI::Utils::ShowTips("voice_banned");
+            m_mustReportBan = false;
             wasSilenced = isSilenced;
         }
-        const auto client = RtcClient::Instance();
-        const bool isPhone = client->IsInCall();
-        const bool forbidden = !isPhone && (m_banned || isSilenced);
-        SetButtonState("Corner/Microphone", IsMicrophoneOpen(isPhone) && !forbidden, forbidden);
-        SetButtonState("Corner/Speaker", client->GetSpeakerEnable(isPhone), false);
+
         // Update the buttons in each frame: if the user still saw the old state, they would press the button
         // again.
+        UpdateButtons(isSilenced);
         co_await engine::NextFrame();
     }
+}
+
+void VoiceBar::UpdateButtons(bool isSilenced) {
+    const auto client = RtcClient::Instance();
+    const bool isPhone = client->IsInCall();
+    // There are two kinds of bans: from the voice rooms of spaces (`m_banned`), and on speaking in the
+    // current space (`isSilenced`). Neither applies to calls.
+    const bool isForbidden = !isPhone && (m_banned || isSilenced);
+    SetButtonState("Corner/Microphone", IsMicrophoneOpen(isPhone) && !isForbidden, isForbidden);
+    SetButtonState("Corner/Speaker", client->GetSpeakerEnable(isPhone), /*forbidden=*/false);
 }
 
 void VoiceBar::SetButtonState(const char* button, bool on, bool forbidden) {
@@ -113,14 +133,25 @@ void VoiceBar::SetButtonState(const char* button, bool on, bool forbidden) {
 void VoiceBar::ToggleMicrophone() {
     const auto client = RtcClient::Instance();
     const bool isPhone = client->IsInCall();
-    if (!isPhone && RtcManager::Instance()->ChatForbid()) return UI::Utils::ShowTips("voice_banned");
-    if (!isPhone && m_banned) return JoinVoiceRoom();
+    if (!isPhone && RtcManager::Instance()->ChatForbid()) {
+        UI::Utils::ShowTips("voice_banned");
+        return;
+    }
+    // The ban from the voice room may be over, which only another attempt to join tells.
+    if (!isPhone && m_banned) {
+        JoinVoiceRoom();
+        return;
+    }
+
     const bool isMissing = !Rtc::AudioRecordManager::HasMicrophone();
     const bool on = !IsMicrophoneOpen(isPhone) && !isMissing;
     // Make this call even if there's no microphone. `on` is then false, so that a microphone that is
     // connected later doesn't start to record by itself.
     client->SetMicrophoneEnable(on, isPhone);
-    if (isMissing) return UI::Utils::ShowTips("voice_no_microphone");
+    if (isMissing) {
+        UI::Utils::ShowTips("voice_no_microphone");
+        return;
+    }
     AudioEffectPlayer::Instance()->PlayEffect(on ? "Sounds/Voice/MicrophoneOn.wav"
                                                  : "Sounds/Voice/MicrophoneOff.wav");
 }

@@ -25,6 +25,8 @@ private:
     /// Updates the buttons in each frame: other code can also switch the microphone or the speaker, and a ban
     /// on speaking can run out.
     engine::Task<> KeepButtonsUpdated();
+    /// `isSilenced`: whether the user may not speak in the space now.
+    void UpdateButtons(bool isSilenced);
     void SetButtonState(const char* button, bool on, bool forbidden);
 
     SpacePanel m_bar;
@@ -32,7 +34,7 @@ private:
     /// tells whether the ban is over.
     bool m_banned = false;
     /// Whether the user still has to be told about the ban `m_banned`.
-    bool m_hasNews = false;
+    bool m_mustReportBan = false;
 };
 
 }  // namespace Hotfix

@@ -28,29 +28,46 @@ void VoiceSettings::Open() { UIManager::Instance()->OpenWindow("UI/VoiceSettings
 void VoiceSettings::Close() { UIManager::Instance()->Close(&Owner()); }
 
 void VoiceSettings::OnEnabled() {
+    ConnectSpaceSounds();
+    ConnectVoices();
+    ConnectWakeWord();
+}
+
+void VoiceSettings::ConnectSpaceSounds() {
     music->SetValueWithoutNotify(Volumes::Music());
     effects->SetValueWithoutNotify(Volumes::Effects());
+
     const engine::Ref<Volumes> volumes = engine::Scenes::Get().FindFirst<Volumes>().Get();
     music->onValueChanged = {this, [volumes](float value) { volumes->SetMusic(value); }};
     effects->onValueChanged = {this, [volumes](float value) { volumes->SetEffects(value); }};
     for (const auto& slider : {music, effects})
         SubscribeToRelease(*slider, [volumes](float) { volumes->Save(); });
-    const auto manager = RtcManager::Instance();
+}
+
+void VoiceSettings::ConnectVoices() {
     // `voiceVolume` is negative if the user has never chosen a volume for voices. Players nearby are then
     // heard with `nearVolume`, so show that.
-    volume->SetValueWithoutNotify(
-        static_cast<float>(manager->voiceVolume < 0 ? manager->nearVolume : manager->voiceVolume));
+    const auto manager = RtcManager::Instance();
+    const int32_t shownVolume = manager->voiceVolume < 0 ? manager->nearVolume : manager->voiceVolume;
+    volume->SetValueWithoutNotify(static_cast<float>(shownVolume));
     range->SetValueWithoutNotify(RtcClient::Instance()->GetVoiceRange());
+
+    // While the user drags the slider, only change the volume; SetVoiceVolume() also saves it.
     volume->onValueChanged = {
         this, [](float value) { RtcManager::Instance()->voiceVolume = static_cast<int32_t>(value); }};
-    name->SetIsOnWithoutNotify(Assistant::IsWakeWordEnabled());
-    name->onValueChanged = {this, [](bool on) {
-                                if (const auto assistant = engine::Scenes::Get().FindFirst<Assistant>())
-                                    assistant->EnableWakeWord(on);
-                            }};
     SubscribeToRelease(
         *volume, [](float value) { RtcClient::Instance()->SetVoiceVolume(static_cast<int32_t>(value)); });
     SubscribeToRelease(*range, [](float value) { RtcClient::Instance()->SetVoiceRange(value); });
+}
+
+void VoiceSettings::ConnectWakeWord() {
+    // With this toggle, the user chooses whether the assistant appears when they say her name.
+    name->SetIsOnWithoutNotify(Assistant::IsWakeWordEnabled());
+    const auto onToggled = [](bool on) {
+        if (const auto assistant = engine::Scenes::Get().FindFirst<Assistant>())
+            assistant->EnableWakeWord(on);
+    };
+    name->onValueChanged = {this, onToggled};
 }
 
 }  // namespace Hotfix

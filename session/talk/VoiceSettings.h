@@ -21,6 +21,12 @@ public:
 
     BOOST_DESCRIBE_CLASS(VoiceSettings, (engine::Component), (music, effects, volume, range, name, Close), (),
                          ())
+
+private:
+    // Each of these functions shows the current settings, and applies the user's changes from now on.
+    void ConnectSpaceSounds();
+    void ConnectVoices();
+    void ConnectWakeWord();
 };
 
 }  // namespace Hotfix

@@ -32,10 +32,12 @@ void Volumes::OnCreated() {
     // By default, AudioManager sets the volumes of music and effects to 1 when the last pieces of a space
     // have loaded, which is after the user has entered. Prevent that, to keep the user's volumes.
     AudioManager::Instance()->IgnoreLoadEnd = true;
-    const auto end = [this](bool stands) {
-        if (stands) Restore();
+
+    const auto onLoadingScreenClosed = [this](bool hasEntered) {
+        if (hasEntered) Restore();
     };
-    engine::MessageBus::Get().Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, end}, true);
+    engine::MessageBus::Get().Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, onLoadingScreenClosed},
+                                        /*immediate=*/true);
 }
 
 void Volumes::SetMusic(float volume) {
@@ -67,15 +69,17 @@ void Volumes::Restore() {
 }
 
 void Volumes::Apply() const {
-    const auto sounds = AudioManager::Instance();
+    const bool isSilent = m_silent || engine::Application::Get().Paused();
+    // Use the volumes that the user is choosing now, else the saved ones.
     const float music = m_music.value_or(Music()), effects = m_effects.value_or(Effects());
-    const bool silent = m_silent || engine::Application::Get().Paused();
-    sounds->UpdateVolumeBG(silent ? 0 : music);
-    sounds->UpdateVolumeEffect(silent ? 0 : effects);
+    const auto sounds = AudioManager::Instance();
+    sounds->UpdateVolumeBG(isSilent ? 0 : music);
+    sounds->UpdateVolumeEffect(isSilent ? 0 : effects);
+
     // The space's background sounds and the live show come from voice rooms, which can only be muted here,
     // not made quieter.
-    ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(silent || effects == 0);
-    ServiceManager::Get<ILiveRoomRtcService>()->MuteSpeaker(silent);
+    ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(isSilent || effects == 0);
+    ServiceManager::Get<ILiveRoomRtcService>()->MuteSpeaker(isSilent);
 }
 
 }  // namespace Hotfix

@@ -13,31 +13,36 @@ namespace {
 
 /// Animations for SeatsPool::SetUserState().
 constexpr int32_t Sitting = 0, Clapping = 4;
-using World = RenderParticlesManagerHandler;
 
 }  // namespace
 
 void Audience::OnCreated() {
     m_pool = GetComponent<SeatsPool>();
     // Find inactive objects too: networked objects are hidden until the server reports them.
-    m_stands = engine::Scenes::Get().FindFirst<RenderParticlesManager>(true);
-    m_rings = engine::Scenes::Get().FindFirst<RenderQuadsManager>(true);
-    if (m_stands && m_rings) StartTask(FollowHeadCounts());
+    m_highStands = engine::Scenes::Get().FindFirst<RenderParticlesManager>(true);
+    m_ringStands = engine::Scenes::Get().FindFirst<RenderQuadsManager>(true);
+    if (m_highStands && m_ringStands) StartTask(FollowHeadCounts());
 }
 
 engine::Task<> Audience::FollowHeadCounts() {
-    co_await engine::Until([this] { return m_rings->ifInited; });
-    FillRings();
-    if (const auto world = m_stands->GetComponent<World>())
-        world->onHeadCounts += {this, &Audience::FillRings};
+    co_await engine::Until([this] { return m_ringStands->ifInited; });
+    // The first head counts may have arrived before the ring stands were ready.
+    FillRingStands();
+    if (const auto world = m_highStands->GetComponent<RenderParticlesManagerHandler>())
+        world->onHeadCounts += {this, &Audience::FillRingStands};
 }
 
-void Audience::FillRings() {
-    const auto world = m_stands->GetComponent<World>();
-    if (!world || world->HeadCounts().empty()) return;
-    RegionMapProcessor::RegionMapProcessor& regions = m_rings->regionproc;
-    const std::vector<int32_t> heads = ReadHeadCounts(world->HeadCounts(), HighStands, regions.length);
-    regions.receiveHeatmap(heads, std::vector<int32_t>(heads.size()));
+void Audience::FillRingStands() {
+    // `receiver` gets the head counts of all stands from the server, but passes on only those of the high
+    // stands.
+    const auto receiver = m_highStands->GetComponent<RenderParticlesManagerHandler>();
+    if (!receiver || receiver->HeadCounts().empty()) return;
+    RegionMapProcessor::RegionMapProcessor& regions = m_ringStands->regionproc;
+    // The regions of the ring stands are numbered after those of the high stands.
+    constexpr int32_t FirstRegion = HighStands;
+    const std::vector<int32_t> heads = ReadHeadCounts(receiver->HeadCounts(), FirstRegion, regions.length);
+    const std::vector<int32_t> nobodyClaps(heads.size());
+    regions.receiveHeatmap(heads, nobodyClaps);
 }
 
 void Audience::Applaud() {
@@ -45,39 +50,55 @@ void Audience::Applaud() {
 }
 
 engine::Task<> Audience::ClapForAWhile() {
-    constexpr double Lasts = 6, WaveGoesOn = 6;
-    // Let all people in the stands clap. The first argument is the number of people in each region, and the
-    // second tells how many of them clap. Pass the current number as both; with a lower number, people would
-    // leave. Skip stands that aren't ready: a song may end before they have loaded.
-    if (m_stands && m_stands->regionproc.inited) {
-        const std::vector<int32_t> heads = m_stands->regionproc.heatmap1;
-        m_stands->UpdateHeatMap(heads, heads);
-    }
-    if (m_rings && m_rings->regionproc.inited) {
-        const std::vector<int32_t> heads = m_rings->regionproc.heatmap1;
-        m_rings->regionproc.receiveHeatmap(heads, heads);
-    }
-    engine::MessageBus::Get().Post(World::PlayWave);
+    MakeStandsClap();
+    engine::MessageBus::Get().Post(RenderParticlesManagerHandler::PlayWave);
+
+    constexpr double ClappingSeconds = 6;
     co_await AnimateAll(Clapping);
-    co_await engine::Seconds(Lasts);
+    co_await engine::Seconds(ClappingSeconds);
     co_await AnimateAll(Sitting);
-    co_await engine::Seconds(WaveGoesOn);
-    engine::MessageBus::Get().Post(World::StopWave);
+
+    // The wave goes on for a while after the people around the user have stopped clapping.
+    constexpr double MoreWaveSeconds = 6;
+    co_await engine::Seconds(MoreWaveSeconds);
+    engine::MessageBus::Get().Post(RenderParticlesManagerHandler::StopWave);
+}
+
+/// Makes all people in the stands clap. Skips stands that aren't ready: a song may end before they have
+/// loaded.
+void Audience::MakeStandsClap() {
+    // The first argument of both calls is the number of people in each region, and the second tells how many
+    // of them clap. Pass the current number as both; with a lower number, people would leave.
+    if (m_highStands && m_highStands->regionproc.inited) {
+        const std::vector<int32_t> heads = m_highStands->regionproc.heatmap1;
+        m_highStands->UpdateHeatMap(heads, heads);
+    }
+    if (m_ringStands && m_ringStands->regionproc.inited) {
+        const std::vector<int32_t> heads = m_ringStands->regionproc.heatmap1;
+        m_ringStands->regionproc.receiveHeatmap(heads, heads);
+    }
 }
 
 /// Gives an animation to the spectators in `m_pool`, who sit around the user, one after another in random
 /// order. This way, they don't clap in step, and the work is spread over several frames.
 engine::Task<> Audience::AnimateAll(int32_t state) {
-    constexpr float Lasts = 1.2f;
-    std::vector<int32_t> order(static_cast<size_t>(m_pool->SeatCount()));
-    std::iota(order.begin(), order.end(), 0);
-    engine::Random::Shuffle(order);
-    for (float share = 0; !order.empty(); co_await engine::NextFrame()) {
-        share += engine::FrameTime() / Lasts * static_cast<float>(m_pool->SeatCount());
-        for (; share > 0 && !order.empty(); --share) {
-            m_pool->SetUserState(SeatId(order.back()), state);
-            order.pop_back();
+    // The ids of all seats whose spectators still have their old animation, in random order.
+    std::vector<int32_t> seats(static_cast<size_t>(m_pool->SeatCount()));
+    std::iota(seats.begin(), seats.end(), 0);
+    engine::Random::Shuffle(seats);
+
+    // Time until all spectators have the new animation.
+    constexpr float ChangeSeconds = 1.2f;
+    // How many spectators have to get the new animation in this frame.
+    float due = 0;
+    while (!seats.empty()) {
+        due += engine::FrameTime() / ChangeSeconds * static_cast<float>(m_pool->SeatCount());
+        while (due > 0 && !seats.empty()) {
+            m_pool->SetUserState(SeatId(seats.back()), state);
+            seats.pop_back();
+            --due;
         }
+        co_await engine::NextFrame();
     }
 }
 

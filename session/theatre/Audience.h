@@ -21,13 +21,15 @@ public:
 
 private:
     engine::Task<> FollowHeadCounts();
-    void FillRings();
+    /// Gives the ring stands the number of people that the server has sent for them.
+    void FillRingStands();
     engine::Task<> ClapForAWhile();
+    void MakeStandsClap();
     engine::Task<> AnimateAll(int32_t state);
 
     engine::Ref<SeatsPool> m_pool;
-    engine::Ref<RenderParticlesManager> m_stands;
-    engine::Ref<RenderQuadsManager> m_rings;
+    engine::Ref<RenderParticlesManager> m_highStands;
+    engine::Ref<RenderQuadsManager> m_ringStands;
     engine::TaskHandle m_applause;
 };
 

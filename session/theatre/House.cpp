@@ -30,18 +30,23 @@ void House::OnCreated() {
     const auto audience = engine::Scenes::Get().FindFirst<SeatsPool>()->Owner().AddComponent<Audience>();
     if (const auto stage = FindInScene("Stage")) {
         m_show = stage->AddComponent<Show>();
-        m_show->onSongEnded += {this, [audience = engine::Ref(&*audience)] {
-                                    PlaySound(FindInScene("Applause").Get());
-                                    audience->Applaud();
-                                }};
+        const auto onSongEnded = [audience = engine::Ref(&*audience)] {
+            PlaySound(FindInScene("Applause").Get());
+            audience->Applaud();
+        };
+        m_show->onSongEnded += {this, onSongEnded};
     }
+
     m_gong = FindInScene("Gong").Get();
     if (m_gong) {
-        m_gong->GetOrAddComponent<TeleportEventListener>()->onTriggerClick +=
-            {this, [this](auto pointer) {
-                 if (IsInFront(*m_gong, pointer)) StartTask(AwaitGongTap());
-             }};
+        const auto onPressed = [this](Teleport::GazeType pointer) {
+            if (IsInFront(*m_gong, pointer)) StartTask(AwaitGongTap());
+        };
+        m_gong->GetOrAddComponent<TeleportEventListener>()->onTriggerClick += {this, onPressed};
     }
+
+    // The theatre's variables come with the networked object that also receives the head counts of the
+    // stands. Find inactive objects too: networked objects are hidden until the server reports them.
     if (const auto world = engine::Scenes::Get().FindFirst<RenderParticlesManagerHandler>(true))
         m_venue = world->GetComponent<Telvo::VR::Vask::NetworkObject>();
     if (m_venue) m_venue->OnReceiveVarPool += {this, &House::OnVariables};
@@ -49,23 +54,38 @@ void House::OnCreated() {
 
 void House::OnVariables(const Variables& variables, uint64_t time) {
     if (!variables) return;
+
+    // Give the list of films to the screen first, because the show needs it.
     using Telvo::VR::Vask::Conference::ReelcastPlayer;
     const auto screen = FindInScene("Screen");
-    if (const auto player = screen ? screen->GetComponent<ReelcastPlayer>() : nullptr)
-        player->ReceiveVarPool(variables, time);
+    const auto player = screen ? screen->GetComponent<ReelcastPlayer>() : nullptr;
+    if (player) player->ReceiveVarPool(variables, time);
+
     const auto* text = std::get_if<std::string>(&variables->GetVar(ShowBegan));
-    if (const auto began = text ? engine::ParseInteger<uint64_t>(*text) : std::nullopt)
-        BeginShow(*began, time);
+    if (!text) return;
+    const std::optional<uint64_t> began = engine::ParseInteger<uint64_t>(*text);
+    if (began) BeginShow(*began, time);
 }
 
 // --- The show
 
+/// Begins the show, or joins it if it has begun a while ago. `began` and `now` are server times in
+/// milliseconds.
 void House::BeginShow(uint64_t began, uint64_t now) {
-    if (!m_show || std::exchange(m_began, began) == began) return;
-    const double past = now > began ? static_cast<double>(now - began) / 1000 : 0;
-    constexpr double Fresh = 2;
-    if (past < Fresh && (m_struckAt < 0 || engine::Now() - m_struckAt > Fresh)) PlaySound(m_gong);
-    m_show->Begin(past);
+    if (!m_show) return;
+    // The server also sends the start time when another variable has changed.
+    const bool isNewShow = began != m_showBegan;
+    if (!isNewShow) return;
+    m_showBegan = began;
+
+    // Everybody who is there at the start hears the gong. The user who has struck it has already heard it.
+    constexpr double Moment = 2;
+    const double secondsPast = now > began ? static_cast<double>(now - began) / 1000 : 0;
+    const bool hasJustBegun = secondsPast < Moment;
+    const bool hasJustStruckGong = m_struckAt >= 0 && engine::Now() - m_struckAt <= Moment;
+    if (hasJustBegun && !hasJustStruckGong) PlaySound(m_gong);
+
+    m_show->Begin(secondsPast);
 }
 
 engine::Task<> House::AwaitGongTap() {

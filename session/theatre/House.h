@@ -27,7 +27,7 @@ private:
     engine::Ref<Show> m_show;
     engine::Ref<engine::SceneObject> m_gong;
     /// Start of the last show, in milliseconds of server time.
-    uint64_t m_began = 0;
+    uint64_t m_showBegan = 0;
     /// When the user struck the gong last, in seconds of game time; negative if they haven't yet.
     double m_struckAt = -1;
 };

@@ -28,7 +28,7 @@ void Screen::ApplySettings(const ScreenSettings& settings) {
 void Screen::Play(double past) {
     const auto player = GetComponent<ReelcastPlayer>();
     if (!player || !player->UrlsReady()) return;
-    m_began = RealTime() - past;
+    m_filmBegan = RealTime() - past;
     Owner().SetActive(true);
     Load();
 }
@@ -41,14 +41,15 @@ void Screen::Stop() {
 void Screen::Load() {
     if (!m_player) return;
     m_player->SwitchStreamingUrl(m_settings.view, m_settings.sound, m_settings.size);
+    // Remember which settings belong to this version of the film, for OnReady().
     m_allSettings[m_player->change.streamingUrl()] = m_settings;
 }
 
 /// Called when a film is ready to play. If the version that the user has chosen couldn't be played, this is
 /// the previous version of the film again. So restore the settings that belong to it.
 void Screen::OnReady() {
-    const auto shown = m_allSettings.find(m_film->FileName());
-    if (shown != m_allSettings.end()) m_settings = shown->second;
+    const auto settings = m_allSettings.find(m_film->FileName());
+    if (settings != m_allSettings.end()) m_settings = settings->second;
     SyncWithShow();
 }
 
@@ -57,8 +58,8 @@ void Screen::OnAfterFrame() {
     using State = Telvo::VR::Vask::FilmScreen::MediaState;
     const State state = m_film->GetCurrentState();
     // Hide the picture while the film is seeking, because it still shows a different moment.
-    const bool shows = m_film->GetVideoTexture() && (state == State::PLAYING || state == State::END);
-    if (const auto picture = GetComponent<engine::MeshRenderer>()) picture->SetEnabled(shows);
+    const bool isVisible = m_film->GetVideoTexture() && (state == State::PLAYING || state == State::END);
+    if (const auto picture = GetComponent<engine::MeshRenderer>()) picture->SetEnabled(isVisible);
 }
 
 /// When the application continues after a pause, seeks to the current moment of the show, which has gone on
@@ -68,9 +69,10 @@ void Screen::OnPause(bool paused) {
 }
 
 void Screen::SyncWithShow() {
+    // Users don't notice a smaller delay than this, but they would notice the seeking.
     constexpr double Unnoticed = 0.4;
-    const double past = RealTime() - m_began;
-    if (past > Unnoticed) m_film->SeekTo(static_cast<int32_t>(past * 1000));
+    const double secondsPast = RealTime() - m_filmBegan;
+    if (secondsPast > Unnoticed) m_film->SeekTo(static_cast<int32_t>(secondsPast * 1000));
 }
 
 }  // namespace Hotfix::Custom

@@ -41,7 +41,9 @@ private:
     ScreenSettings m_settings;
     /// The settings that belong to each loaded version of a film, by the version's address.
     std::map<std::string, ScreenSettings> m_allSettings;
-    double m_began = 0;
+    /// When the film would have begun if it had been played from its first moment on, in seconds of real
+    /// time.
+    double m_filmBegan = 0;
 };
 
 }  // namespace Hotfix::Custom

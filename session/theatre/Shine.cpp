@@ -33,16 +33,19 @@ void Shine::Glow(bool on) {
 engine::Task<> Shine::GlowUnderMouse() {
     constexpr double Interval = 0.1;
     const engine::Ref<PlayerThirdCamera> view = engine::Scenes::Get().FindFirst<PlayerThirdCamera>();
-    bool shines = false;
+    bool wasUnderMouse = false;
     while (view && view->GetThirdCamera()) {
         co_await engine::Seconds(Interval);
-        const auto body = GetComponent<engine::Collider>();
-        if (!view || !view->GetThirdCamera() || !body) continue;
-        const auto ray =
-            view->GetThirdCamera()->ScreenPointToRay(engine::ui::InputSource::Current().MousePosition());
+        // The camera may have been destroyed during the wait.
+        const auto collider = GetComponent<engine::Collider>();
+        if (!view || !view->GetThirdCamera() || !collider) continue;
+
+        const engine::Vector2 mouse = engine::ui::InputSource::Current().MousePosition();
         engine::RayHit hit;
-        const bool met = body->Raycast(ray, hit);
-        if (std::exchange(shines, met) != met) Glow(met);
+        const bool isUnderMouse = collider->Raycast(view->GetThirdCamera()->ScreenPointToRay(mouse), hit);
+        const bool hasChanged = isUnderMouse != wasUnderMouse;
+        wasUnderMouse = isUnderMouse;
+        if (hasChanged) Glow(isUnderMouse);
     }
 }
 

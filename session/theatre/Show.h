@@ -28,7 +28,7 @@ private:
     void InitVines(engine::SceneObject& vines);
     void ConnectSettings();
     engine::Task<> Run(double past);
-    engine::Task<> GrowVines(bool up);
+    engine::Task<> MoveVines(bool up);
     void SetLights(bool on);
 
     engine::Ref<GrowVinesScript> m_vines;

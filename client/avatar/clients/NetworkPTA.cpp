@@ -22,6 +22,20 @@ namespace {
 
 constexpr const char* NoResult = "result is empty, ERROR.";
 
+/// Returns the path under which a photo is saved now. The file is named after the time.
+std::string PathForPhoto() {
+    const engine::HostPlatform platform = engine::GetHostPlatform();
+    const bool isEditor =
+        platform == engine::HostPlatform::WindowsEditor || platform == engine::HostPlatform::MacEditor;
+    const std::string folder =
+        isEditor ? engine::folders::Content() + "/Editor/Texture/" : engine::folders::Persistent() + "/";
+
+    const std::tm now = engine::Application::Get().clock.LocalTime();
+    char name[64];
+    std::strftime(name, sizeof name, "%Y-%m-%d-%H-%M-%S.png", &now);
+    return folder + name;
+}
+
 }  // namespace
 
 std::string PhotoToAvatar::GenderText(GenderType gender) {
@@ -56,6 +70,7 @@ engine::Task<> PhotoToAvatar::GenerateFaceByBytes(std::string pngDataBytes) {
 }
 
 engine::Task<> PhotoToAvatar::GenerateFaceByPath(std::string pngPath) {
+    // Discard an older photo, so that it isn't sent if this one can't be read.
     m_uploadData.reset();
     engine::CatchAndLog("Can't read the photo", [&] { SetImageDataBytes(engine::files::Read(pngPath)); });
     co_await GenerateFace();
@@ -66,6 +81,7 @@ engine::Task<> PhotoToAvatar::GenerateFace() {
     // `m_uploadData`.
     std::optional<std::string> body = std::exchange(m_uploadData, std::nullopt);
     while (!m_request.expired()) co_await engine::NextFrame();
+
     Result.reset();
     if (body)
         co_await StartNetwork(std::move(*body));
@@ -89,6 +105,7 @@ engine::Task<> PhotoToAvatar::StartNetwork(std::string uploadData) {
 }
 
 void PhotoToAvatar::ParseDownload(const std::string& resultBytes) {
+    // The service may send backslashes between the values, where JSON doesn't allow them.
     Message = engine::Trim(engine::ReplaceAll(engine::RepairUtf8(resultBytes), "\\", " "));
     engine::LogInfo("{0}", Message);
     try {
@@ -100,31 +117,29 @@ void PhotoToAvatar::ParseDownload(const std::string& resultBytes) {
 
 void PhotoToAvatar::ParseReply(const JsonData& reply) {
     const std::string code = reply.At("err_no").ToString();
-    const auto number = engine::ParseInteger<int32_t>(code);
-    if (!number) throw engine::JsonError("err_no: expected a number");
-    if (*number != 0) return SetError(code);
+    const auto errorNumber = engine::ParseInteger<int32_t>(code);
+    if (!errorNumber) throw engine::JsonError("err_no: expected a number");
+    if (*errorNumber != 0) return SetError(code);
 
     const JsonData* result = reply.GetValue("result");
     const JsonData* points = result && result->IsObject() ? result->GetValue("skeleton_point") : nullptr;
-    if (!points || *points == JsonData("")) return SetError(NoResult);
+    const bool hasNoPoints = !points || *points == JsonData("");
+    if (hasNoPoints) return SetError(NoResult);
+
     Result = points->Write();
     engine::LogInfo("{0}", *Result);
 }
 
 void PhotoToAvatar::SaveTexture(std::string_view pngDataBytes) {
-    const engine::HostPlatform platform = engine::GetHostPlatform();
-    const bool editor =
-        platform == engine::HostPlatform::WindowsEditor || platform == engine::HostPlatform::MacEditor;
-    const std::tm now = engine::Application::Get().clock.LocalTime();
-    char name[64];
-    std::strftime(name, sizeof name, "%Y-%m-%d-%H-%M-%S.png", &now);
-    const std::string path =
-        (editor ? engine::folders::Content() + "/Editor/Texture/" : engine::folders::Persistent() + "/") +
-        name;
-    engine::files::Write(path, pngDataBytes, 0600);
+    const std::string path = PathForPhoto();
+    // Other users of the device must not see the photo.
+    constexpr unsigned OnlyForOwner = 0600;
+    engine::files::Write(path, pngDataBytes, OnlyForOwner);
+    // In spite of its log level, this isn't an error.
     engine::LogError("保存图片：{0}", path);
 }
 
+// Stands in for GenerateFace() during development: takes the result from a file instead of sending a photo.
 engine::Task<> PhotoToAvatar::TestJsonData() {
     const auto request =
         engine::HttpRequest::Send({.url = PathUtils::GetStreamingFilePath("Table/test.json")});

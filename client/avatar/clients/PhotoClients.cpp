@@ -11,8 +11,7 @@ using Telvo::Zuzi::QEL::Deployment;
 
 namespace {
 
-/// Text that is logged in place of a photo. As soon as a request body has been built, this text also replaces
-/// the photo in `mDataImage` and `m_pData`, so that no photo is kept longer than needed.
+/// Text that is logged in place of a photo.
 constexpr const char* Hidden = "***";
 
 }  // namespace
@@ -22,21 +21,29 @@ MultistyleNetworkPTA::MultistyleNetworkPTA() {
 }
 
 void MultistyleNetworkPTA::SetGenderStyle(GenderType gender) {
-    mDataImage.gender = GenderText(gender);
-    m_pData.from = engine::ToText(gender);
+    m_gender = GenderText(gender);
+    m_genderNumber = engine::ToText(gender);
 }
 
+// Builds the body of the next request from the photo.
 void MultistyleNetworkPTA::SetImageDataBase64(std::string pngDataBase64) {
-    mDataImage.image = std::move(pngDataBase64);
-    m_pData.data = engine::ToBase64(ToJson(mDataImage).Write());
-    mDataImage.image = Hidden;
-    engine::LogInfo("{0}", ToJson(mDataImage).Write());
-    m_pData.clientip = engine::ToText(UnixSeconds());
-    m_pData.cmdid =
-        GetMd5FromBytes(m_pData.appid + m_pData.format + m_pData.from + engine::ToText(m_pData.logid));
-    m_uploadData = ToJson(m_pData).Write();
-    m_pData.data = Hidden;
-    engine::LogInfo("{0}", ToJson(m_pData).Write());
+    // The photo and the gender are an object of their own, which the request contains as Base64.
+    const DataImage photo{.image = std::move(pngDataBase64), .gender = m_gender};
+    const DataImage loggedPhoto{.image = Hidden, .gender = m_gender};
+    std::string data = engine::ToBase64(ToJson(photo).Write());
+    engine::LogInfo("{0}", ToJson(loggedPhoto).Write());
+
+    // The service expects the time in `clientip`, and the signature in `cmdid`.
+    PostData body;
+    body.from = m_genderNumber;
+    body.clientip = engine::ToText(UnixSeconds());
+    body.cmdid = GetMd5FromBytes(body.appid + body.format + body.from + engine::ToText(body.logid));
+
+    PostData loggedBody = body;
+    loggedBody.data = Hidden;
+    body.data = std::move(data);
+    m_uploadData = ToJson(body).Write();
+    engine::LogInfo("{0}", ToJson(loggedBody).Write());
 }
 
 engine::Task<> MultistyleNetworkPTA::GenerateFaceByBase64(GenderType gender, std::string pngDataBase64) {
@@ -56,17 +63,20 @@ engine::Task<> MultistyleNetworkPTA::GenerateFaceByPath(GenderType gender, std::
 
 NormalNetworkPTA::NormalNetworkPTA() { pathURL = Deployment::Read().photoTestServer + "/face_rebuild"; }
 
-void NormalNetworkPTA::SetGender(GenderType gender) { m_pData.gender = GenderText(gender); }
+void NormalNetworkPTA::SetGender(GenderType gender) { m_gender = GenderText(gender); }
 
+// Builds the body of the next request from the photo.
 void NormalNetworkPTA::SetImageDataBase64(std::string pngDataBase64) {
-    m_pData.img = std::move(pngDataBase64);
-    m_pData.timestamp = UnixSeconds();
-    m_pData.sign =
-        engine::ToUpper(GetMd5FromBytes(m_pData.app_id + m_pData.gender + engine::ToText(m_pData.timestamp) +
-                                        m_pData.uid + Deployment::Read().photoSalt));
-    m_uploadData = ToJson(m_pData).Write();
-    m_pData.img = Hidden;
-    engine::LogInfo("gender：{0}；img：{1}", m_pData.gender, m_pData.img);
+    PostData body;
+    body.gender = m_gender;
+    body.img = std::move(pngDataBase64);
+    body.timestamp = UnixSeconds();
+    const std::string signedText =
+        body.app_id + body.gender + engine::ToText(body.timestamp) + body.uid + Deployment::Read().photoSalt;
+    body.sign = engine::ToUpper(GetMd5FromBytes(signedText));
+
+    m_uploadData = ToJson(body).Write();
+    engine::LogInfo("gender：{0}；img：{1}", m_gender, Hidden);
 }
 
 void NormalNetworkPTA::ParseDownload(const std::string& resultBytes) {
@@ -81,15 +91,16 @@ MultistyleNetworkPTA::MultistyleNetworkPTA() {
 }
 
 void MultistyleNetworkPTA::SetGenderStyle(GenderType gender, StyleType style) {
-    m_pData.gender = GenderText(gender);
-    m_pData.style = StyleSenderType(static_cast<int64_t>(gender) + 2 * static_cast<int64_t>(style));
+    m_gender = GenderText(gender);
+    // StyleSenderType has two values for each style: the first for women, the second for men.
+    m_style = StyleSenderType(static_cast<int64_t>(gender) + 2 * static_cast<int64_t>(style));
 }
 
+// Builds the body of the next request from the photo.
 void MultistyleNetworkPTA::SetImageDataBase64(std::string pngDataBase64) {
-    m_pData.img = std::move(pngDataBase64);
-    m_uploadData = ToJson(m_pData).Write();
-    m_pData.img = Hidden;
-    engine::LogInfo("gender：{0}；style：{1}；img：{2}", m_pData.gender, m_pData.style, m_pData.img);
+    const PostData body{.img = std::move(pngDataBase64), .gender = m_gender, .style = m_style};
+    m_uploadData = ToJson(body).Write();
+    engine::LogInfo("gender：{0}；style：{1}；img：{2}", m_gender, m_style, Hidden);
 }
 
 }  // namespace Test

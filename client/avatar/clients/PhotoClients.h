@@ -68,8 +68,8 @@ private:
     friend InnerClassSingleton;
     MultistyleNetworkPTA();
 
-    PostData m_pData;
-    DataImage mDataImage;
+    /// The gender as the service expects it in DataImage and in PostData. Empty until SetGenderStyle().
+    std::string m_gender, m_genderNumber;
 };
 
 /// A photo client for the same service as MultistyleNetworkPTA. It sends other fields, among them a signature
@@ -92,7 +92,7 @@ private:
     friend InnerClassSingleton;
     NormalNetworkPTA();
 
-    PostData m_pData;
+    std::string m_gender;
 };
 
 namespace Test {
@@ -113,7 +113,8 @@ private:
     friend InnerClassSingleton;
     MultistyleNetworkPTA();
 
-    PostData m_pData;
+    std::string m_gender;
+    StyleSenderType m_style{};
 };
 
 }  // namespace Test

@@ -30,6 +30,7 @@ SentenceClient::SentenceClient(std::string url)
                            : std::move(url)) {}
 
 JsonData SentenceClient::MakeForm(const std::string& content) const {
+    // The service expects `password` and `database`, too, but always with the same values.
     JsonData form;
     form["username"] = m_currentUsername ? JsonData(*m_currentUsername) : JsonData();
     form["password"] = "";
@@ -42,11 +43,12 @@ void SentenceClient::SetRequestBody(const JsonData& form, engine::HttpCall& call
     const std::string query = form.Write();
     const int64_t timestamp =
         std::llrint(static_cast<double>(engine::Application::Get().clock.UtcMilliseconds()) / 1000);
+    const std::string signedText = query + engine::ToText(timestamp) + Deployment::Read().sentenceSalt;
+
     JsonData body;
     body["query"] = query;
     body["timestamp"] = timestamp;
-    body["sign"] =
-        engine::ToHex(engine::Md5(query + engine::ToText(timestamp) + Deployment::Read().sentenceSalt));
+    body["sign"] = engine::ToHex(engine::Md5(signedText));
     engine::LogInfo("欧斯楚一句话服务器上传数据：***");
     SetJsonBody(call, body);
 }
@@ -99,6 +101,8 @@ namespace Tarn {
 
 SentenceClient::SentenceClient(std::string url)
     : Moxel::SentenceClient(url.empty() ? Deployment::Read().tarnTestServer : std::move(url)) {
+    // The photo service has the same fields, with a signature in `cmdid` and the time in `clientip`. Here,
+    // both are only placeholders.
     m_envelope["logid"] = engine::Random::Range(1000000, 100000000);
     m_envelope["appid"] = "ocumel_job_name";
     m_envelope["format"] = "json";

@@ -30,21 +30,27 @@ int32_t IdAt(const std::vector<int32_t>& ids, std::optional<size_t> position) {
 
 }  // namespace
 
-int32_t SentenceToAvatar::SrversClientPair::DefaultServersID(int32_t) const { return 1024; }
+// Returns the service's id of the default item, which is the same for both genders.
+int32_t SentenceToAvatar::SrversClientPair::DefaultServersID(int32_t /*gender*/) const { return 1024; }
 
 int32_t SentenceToAvatar::SrversClientPair::GetClientID(int32_t gender, int32_t serversId) const {
-    const std::vector<int32_t>& ids = m_servers.at(gender);
-    const auto position = IndexOf(ids, serversId);
-    return IdAt(m_client.at(gender), position ? position : IndexOf(ids, DefaultServersID(gender)));
+    const std::vector<int32_t>& serverIds = m_servers.at(gender);
+    std::optional<size_t> position = IndexOf(serverIds, serversId);
+    // Replace an item that the client doesn't know by the default item.
+    if (!position) position = IndexOf(serverIds, DefaultServersID(gender));
+    return IdAt(m_client.at(gender), position);
 }
 
 int32_t SentenceToAvatar::SrversClientPair::GetServersID(int32_t gender, int32_t clientId) const {
     return IdAt(m_servers.at(gender), IndexOf(m_client.at(gender), clientId));
 }
 
+// Returns the last avatar as JSON, for a request that changes it.
 std::string SentenceToAvatar::RealTimeData() const {
     JsonData points = JsonData::Array();
     points.Add(engine::ToJson(SkeletonPoint));
+
+    // The services expect the points and the description as texts that contain JSON.
     JsonData data;
     data["skeleton_point"] = points.Write();
     data["gender"] = engine::ToJson(Gender);
@@ -55,6 +61,7 @@ std::string SentenceToAvatar::RealTimeData() const {
 void SentenceToAvatar::SetContent(std::string username, const std::string& content) {
     IsNewRole = true;
     m_currentUsername = std::move(username);
+    // The "***" stands for the sentence, which must not be logged.
     engine::LogInfo("***");
     m_dataFormFields = MakeForm(content);
 }
@@ -71,6 +78,7 @@ engine::Task<> SentenceToAvatar::Request() {
     // one.
     const JsonData form = m_dataFormFields;
     while (!m_request.expired()) co_await engine::NextFrame();
+
     Error.reset();
     engine::HttpCall call{.method = "POST", .url = m_postURL, .timeout = std::chrono::seconds(60)};
     engine::LogInfo("一句话服务器上传数据：***");
@@ -78,28 +86,33 @@ engine::Task<> SentenceToAvatar::Request() {
     const auto request = engine::HttpRequest::Send(std::move(call));
     m_request = request;
     co_await request;
-    if (!request->Answer().Succeeded()) {
-        SetError(request->Answer().error);
-        co_return;
-    }
+    ReadAnswer(request->Answer());
+}
+
+void SentenceToAvatar::ReadAnswer(const engine::HttpAnswer& answer) {
+    if (!answer.Succeeded()) return SetError(answer.error);
+
     // Don't log the response, since it may repeat the user's sentence.
     engine::LogInfo("语言生成形象请求的结果：***");
     try {
-        ParseDownload(JsonData::Parse(request->Answer().body));
+        ParseDownload(JsonData::Parse(answer.body));
     } catch (const engine::JsonError&) {
         SetError("Can't parse the response");
     }
 }
 
 void SentenceToAvatar::Parse(const JsonData& result) {
+    // Read everything before the first result is stored, since each value may be invalid.
     const JsonData& json = result.At("json");
-    const auto inner = [&](const char* key) { return JsonData::Parse(json.At(key).AsText()); };
-    std::string answer = result.At("answer").AsText(), gender = json.At("gender").AsText();
-    auto point = engine::FromJson<WebFaceData>(inner("skeleton_point").At(0));
-    auto description = engine::FromJson<Parts>(inner("description"));
+    std::string answer = result.At("answer").AsText();
+    std::string gender = json.At("gender").AsText();
+    // These two values are texts that contain JSON.
+    const JsonData faces = JsonData::Parse(json.At("skeleton_point").AsText());
+    auto face = engine::FromJson<WebFaceData>(faces.At(0));
+    auto description = engine::FromJson<Parts>(JsonData::Parse(json.At("description").AsText()));
 
     Answer = std::move(answer);
-    SkeletonPoint = std::move(point);
+    SkeletonPoint = std::move(face);
     Gender = std::move(gender);
     SetDescription(std::move(description));
 }

@@ -113,6 +113,9 @@ protected:
     engine::JsonData m_dataFormFields;
 
 private:
+    /// Stores the results of a request that has ended, or the reason why it failed.
+    void ReadAnswer(const engine::HttpAnswer& answer);
+
     std::string m_postURL;
     Parts m_description;
     /// The running request. Expires when its response has been read, so that the next request can start.

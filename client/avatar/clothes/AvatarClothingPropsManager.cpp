@@ -40,6 +40,8 @@ void AvatarClothingPropsManager::LoadSaveInfos() { App::Instance()->StartTask(Lo
 
 // --- The list of items
 
+// Returns the address of the list of items. With the date "0", the server lists all items, not only
+// those that changed recently.
 std::string AvatarClothingPropsManager::GetEquipmentConfig(const std::string& dateTime,
                                                            const std::string& testStatus,
                                                            const std::string& dataStatus) {
@@ -47,24 +49,30 @@ std::string AvatarClothingPropsManager::GetEquipmentConfig(const std::string& da
            "&test_status=" + testStatus + "&data_status=" + dataStatus;
 }
 
+namespace {
+
+void LogFailedRequest(const std::string& error) { LoggerUtils::LogError("装备信息拉取失败  " + error); }
+
+}  // namespace
+
+// Loads the list of items once. Repeats the request until it succeeds.
 engine::Task<> AvatarClothingPropsManager::Polling() {
-    bool loaded = false;
-    const auto received = [this, &loaded](int64_t, const engine::HttpHeaders&, const std::string& text) {
+    bool isLoaded = false;
+    const auto onResponse = [this, &isLoaded](int64_t, const engine::HttpHeaders&, const std::string& text) {
         ParseItems(text);
-        loaded = true;
+        isLoaded = true;
     };
-    const auto failed = [](int64_t, const std::string& error) {
-        LoggerUtils::LogError("装备信息拉取失败  " + error);
-    };
+    const auto onFailed = [](int64_t, const std::string& error) { LogFailedRequest(error); };
     while (true) {
         try {
-            // The date "0" requests all items, not only those that changed recently.
-            co_await RestApi::Protocol::RestApiManager::_http(GetEquipmentConfig("0", ""), "GET", "", {},
-                                                              received, failed, Timeout, true);
+            const std::string url = GetEquipmentConfig(/*dateTime=*/"0", /*testStatus=*/"");
+            co_await RestApi::Protocol::RestApiManager::_http(url, "GET", /*param=*/"", /*reqHeaders=*/{},
+                                                              onResponse, onFailed, Timeout,
+                                                              /*vrCookie=*/true);
         } catch (const std::exception& error) {
-            failed(0, error.what());
+            LogFailedRequest(error.what());
         }
-        if (loaded) co_return;
+        if (isLoaded) co_return;
         co_await engine::Seconds(RetryInterval);
     }
 }
@@ -106,6 +114,7 @@ engine::Task<> AvatarClothingPropsManager::LoadModels() {
 
 void AvatarClothingPropsManager::ParseModels(const std::string& table) {
     saveModelDict.Clear();
+    // An empty file counts as an empty table.
     const JsonData models = table.empty() ? JsonData::Array() : JsonData::Parse(table);
     Config::ForEachRow<ModelInfoSave>(models, [this](const JsonData& json) {
         try {
@@ -121,37 +130,51 @@ void AvatarClothingPropsManager::ParseModels(const std::string& table) {
                        saveModelDict.Count(), quickstaticIDInfoDict.Count(), quicModelDict.Count()));
 }
 
+namespace {
+
+/// Returns the low-detail variant of a model, with only the parts that the model covers.
+QuickModelInfo LowDetailVariant(const ModelInfoSave& model) {
+    QuickModelInfo variant;
+    variant.id = model.id;
+    variant.addressablePath = engine::ReplaceAll(model.addressablePath, "High", "Low");
+    variant.boneName = model.boneName;
+    for (const ModelEquipmentPartsSave& part : model.partsList) {
+        if (part.isChoose) variant.partsList.push_back(AvatarPartType{Config::ParseNumber<int32_t>(part.id)});
+    }
+    for (const ModelBonesOffsetDataSave& offset : model.boneOffsetDatas)
+        variant.boneOffsetDatas.push_back(ModelBonesOffsetData::Parse(offset));
+    return variant;
+}
+
+}  // namespace
+
 void AvatarClothingPropsManager::AddModel(const JsonData& json) {
     const auto model = std::make_shared<ModelInfoSave>(ModelInfoSave::Parse(json));
+    // Without an `addressablePath`, the model is loaded by its file's name.
     if (model->addressablePath.empty())
         model->addressablePath = std::filesystem::path(model->assetsPath).stem().string();
+    // Only the authoring tools use this path.
     model->saveAssetsPath.clear();
 
-    QuickModelInfo quick;
-    quick.id = model->id;
-    quick.addressablePath = engine::ReplaceAll(model->addressablePath, "High", "Low");
-    quick.boneName = model->boneName;
-    for (const ModelEquipmentPartsSave& part : model->partsList) {
-        if (part.isChoose) quick.partsList.push_back(AvatarPartType{Config::ParseNumber<int32_t>(part.id)});
-    }
-    for (const ModelBonesOffsetDataSave& offset : model->boneOffsetDatas)
-        quick.boneOffsetDatas.push_back(ModelBonesOffsetData::Parse(offset));
-
+    QuickModelInfo lowDetail = LowDetailVariant(*model);
     LoggerUtils::Log("ms.id: " + model->id);
-    quicModelDict.Set(model->id, std::move(quick));
+    quicModelDict.Set(model->id, std::move(lowDetail));
     saveModelDict.Set(model->id, model);
 }
 
 void AvatarClothingPropsManager::JoinItemsWithModels() {
-    const auto find = [this](const std::string& id) {
-        const QuickModelInfo* model =
-            id.empty() ? nullptr : quicModelDict.Find(std::string(engine::Trim(id)));
+    // Returns the model, or an empty one if there is none with that id.
+    const auto findModel = [this](const std::string& id) {
+        if (id.empty()) return QuickModelInfo();
+        const QuickModelInfo* model = quicModelDict.Find(std::string(engine::Trim(id)));
         return model ? *model : QuickModelInfo();
     };
     for (const auto& [staticId, item] : staticIDInfoDict) {
-        QuickClothingPropsModelsConfig quick{staticId, find(item.resModel1), find(item.resModel2)};
-        if (quick.info1.id.empty() && quick.info2.id.empty())
-            LoggerUtils::Log("Wrong Cfg Data in ClothPropsModels");
+        // The first model is for women, the second for men.
+        QuickClothingPropsModelsConfig quick{
+            .staticID = staticId, .info1 = findModel(item.resModel1), .info2 = findModel(item.resModel2)};
+        const bool hasNoModel = quick.info1.id.empty() && quick.info2.id.empty();
+        if (hasNoModel) LoggerUtils::Log("Wrong Cfg Data in ClothPropsModels");
         quickstaticIDInfoDict.Set(staticId, std::move(quick));
     }
 }
@@ -159,15 +182,15 @@ void AvatarClothingPropsManager::JoinItemsWithModels() {
 // --- Models
 
 std::shared_ptr<const ModelInfoSave> AvatarClothingPropsManager::FindSaveInfo(
-    const std::string& identifier) const {
-    const auto* found = saveModelDict.Find(identifier);
+    const std::string& modelId) const {
+    const auto* found = saveModelDict.Find(modelId);
     return found ? *found : nullptr;
 }
 
 std::vector<std::shared_ptr<const ModelInfoSave>> AvatarClothingPropsManager::FindSaveInfos(
-    const std::vector<std::string>& identifier) const {
+    const std::vector<std::string>& modelIds) const {
     std::vector<std::shared_ptr<const ModelInfoSave>> models;
-    for (const std::string& id : identifier) {
+    for (const std::string& id : modelIds) {
         if (auto model = FindSaveInfo(id)) models.push_back(std::move(model));
     }
     return models;
@@ -175,19 +198,27 @@ std::vector<std::shared_ptr<const ModelInfoSave>> AvatarClothingPropsManager::Fi
 
 std::shared_ptr<const ModelInfoSave> AvatarClothingPropsManager::FindModelInfoSaveByPartID(
     const AvatarEquipItem& item, const std::string& id, AvatarGender gender) const {
-    for (auto& model : FindSaveInfos(engine::Split(GetEquipModelResId(item, gender), ";"))) {
-        if (std::ranges::find(model->partsList, id, &ModelEquipmentPartsSave::id) != model->partsList.end())
-            return model;
+    const std::vector<std::string> modelIds = engine::Split(GetEquipModelResId(item, gender), ";");
+    for (const auto& model : FindSaveInfos(modelIds)) {
+        for (const ModelEquipmentPartsSave& part : model->partsList) {
+            if (part.id == id) return model;
+        }
     }
     return nullptr;
 }
 
+// Returns the avatar parts that the item's models cover. The name is Chinese for the space that a model
+// takes.
 std::vector<ModelEquipmentPartsSave> AvatarClothingPropsManager::GetMoXingZhanWei(const AvatarEquipItem& item,
                                                                                   AvatarGender gender) const {
-    std::vector<ModelEquipmentPartsSave> parts;
-    for (const auto& model : FindSaveInfos(engine::Split(GetEquipModelResId(item, gender), ";")))
-        std::ranges::copy_if(model->partsList, std::back_inserter(parts), &ModelEquipmentPartsSave::isChoose);
-    return parts;
+    const std::vector<std::string> modelIds = engine::Split(GetEquipModelResId(item, gender), ";");
+    std::vector<ModelEquipmentPartsSave> coveredParts;
+    for (const auto& model : FindSaveInfos(modelIds)) {
+        for (const ModelEquipmentPartsSave& part : model->partsList) {
+            if (part.isChoose) coveredParts.push_back(part);
+        }
+    }
+    return coveredParts;
 }
 
 namespace {
@@ -203,14 +234,16 @@ std::vector<std::string> PartIdsByPriority(const std::vector<ModelEquipmentParts
 
 }  // namespace
 
+// Returns the ids of the covered parts where this item takes precedence over others.
 std::vector<std::string> AvatarClothingPropsManager::GetMoXingZhanWeiHeightIDs(const AvatarEquipItem& item,
                                                                                AvatarGender gender) const {
-    return PartIdsByPriority(GetMoXingZhanWei(item, gender), false);
+    return PartIdsByPriority(GetMoXingZhanWei(item, gender), /*lowPriority=*/false);
 }
 
+// Returns the ids of the covered parts where other items take precedence.
 std::vector<std::string> AvatarClothingPropsManager::GetMoXingZhanWeiLowIDs(const AvatarEquipItem& item,
                                                                             AvatarGender gender) const {
-    return PartIdsByPriority(GetMoXingZhanWei(item, gender), true);
+    return PartIdsByPriority(GetMoXingZhanWei(item, gender), /*lowPriority=*/true);
 }
 
 // --- Items
@@ -223,7 +256,10 @@ const std::string& AvatarClothingPropsManager::GetEquipModelResId(const AvatarEq
 AvatarEquipItem& AvatarClothingPropsManager::SetEquipModelResId(AvatarEquipItem& item,
                                                                 const std::string& resIds,
                                                                 AvatarGender gender) {
-    (gender == AvatarGender::Female ? item.EquipModel1 : item.EquipModel2) = resIds;
+    if (gender == AvatarGender::Female)
+        item.EquipModel1 = resIds;
+    else
+        item.EquipModel2 = resIds;
     return item;
 }
 
@@ -242,17 +278,28 @@ AvatarEquipItem AvatarClothingPropsManager::Config2AvatarEquipItem(
     uint64_t nID, uint64_t staticID, int32_t equipType, const std::string& model1, const std::string& model2,
     const std::string& model3, const std::string& model4, const std::string& model5,
     const std::string& model6) {
-    return {equipType, model1, model2, model3, model4, model5, model6, {}, staticID, nID};
+    return {.equipType = equipType,
+            .EquipModel1 = model1,
+            .EquipModel2 = model2,
+            .EquipModel3 = model3,
+            .EquipModel4 = model4,
+            .EquipModel5 = model5,
+            .EquipModel6 = model6,
+            .modelMaterial = {},
+            .StaticID = staticID,
+            .nID = nID};
 }
 
+// Returns the ids of the items that a ready-made avatar wears, not those of the parts on which it wears them.
 std::vector<std::string> AvatarClothingPropsManager::GetInitPartId(
-    int32_t id, const std::map<int32_t, std::vector<EquipInitItem>>* allEquipData) {
-    std::vector<std::string> values;
-    if (!allEquipData) return values;
-    const auto found = allEquipData->find(id);
-    if (found == allEquipData->end()) return values;
-    for (const EquipInitItem& item : found->second) values.push_back(item.value);
-    return values;
+    int32_t avatarId, const std::map<int32_t, std::vector<EquipInitItem>>* itemsByAvatar) {
+    if (!itemsByAvatar) return {};
+    const auto avatar = itemsByAvatar->find(avatarId);
+    if (avatar == itemsByAvatar->end()) return {};
+
+    std::vector<std::string> itemIds;
+    for (const EquipInitItem& item : avatar->second) itemIds.push_back(item.value);
+    return itemIds;
 }
 
 }  // namespace Telvo::Zuzi::QEL::Avatar::Protocol

@@ -54,10 +54,10 @@ public:
     // --- Models
 
     /// Returns the model with that id, or null.
-    std::shared_ptr<const ModelInfoSave> FindSaveInfo(const std::string& identifier) const;
+    std::shared_ptr<const ModelInfoSave> FindSaveInfo(const std::string& modelId) const;
     /// Returns the models with these ids. Skips unknown ids.
     std::vector<std::shared_ptr<const ModelInfoSave>> FindSaveInfos(
-        const std::vector<std::string>& identifier) const;
+        const std::vector<std::string>& modelIds) const;
     /// Returns the first of the item's models whose `partsList` contains the part `id`, or null if there is
     /// none. A `partsList` also contains parts that the model doesn't cover.
     std::shared_ptr<const ModelInfoSave> FindModelInfoSaveByPartID(const AvatarEquipItem& item,
@@ -86,26 +86,26 @@ public:
                                                   const std::string& model1, const std::string& model2,
                                                   const std::string& model3, const std::string& model4,
                                                   const std::string& model5, const std::string& model6);
-    /// Returns the ids of the items that the ready-made avatar `id` wears. Returns an empty list if
-    /// `allEquipData` is null or doesn't contain this avatar.
+    /// Returns the ids of the items that the ready-made avatar `avatarId` wears. Returns an empty list if
+    /// `itemsByAvatar` is null or doesn't contain this avatar.
     static std::vector<std::string> GetInitPartId(
-        int32_t id, const std::map<int32_t, std::vector<EquipInitItem>>* allEquipData);
+        int32_t avatarId, const std::map<int32_t, std::vector<EquipInitItem>>* itemsByAvatar);
 
     // --- Outfits as texts. A text may come from another player. So the functions that read it throw a
     // std::runtime_error if it's invalid, or if it unpacks to more than any real outfit needs.
 
-    std::string ItemDict2CompressString(const Worn& equipdict, const Worn& baseItemDict) const;
+    std::string ItemDict2CompressString(const Worn& wornItems, const Worn& baseItems) const;
     /// Reads an outfit from a text. Skips invalid entries and unknown items, and sets `isIdNotFound` to
     /// whether there were any. With `keepsUnknown`, unknown items stay in the outfit, but without models. Use
     /// this if the outfit will be written back later.
-    EquipNetData CompressString2ItemDict(const std::string& compressStr, bool& isIdNotFound,
+    EquipNetData CompressString2ItemDict(const std::string& packedText, bool& isIdNotFound,
                                          bool keepsUnknown = false) const;
     /// Reads an outfit from a text, as CompressString2ItemDict() does, but returns each item with its model
     /// for `avatarGender`. Always skips unknown items.
-    NewEquipNetData NewCompressString2ItemDict(const std::string& compressStr, bool& isIdNotFound,
+    NewEquipNetData NewCompressString2ItemDict(const std::string& packedText, bool& isIdNotFound,
                                                AvatarGender avatarGender) const;
     /// Returns the colours of materials as a compressed text.
-    static std::string ColorDict2CompressString(const Texts& colorDict);
+    static std::string ColorDict2CompressString(const Texts& coloursByMaterial);
     /// Compresses a text and encodes it as Base64. Returns an empty string if that fails.
     static std::string Compress(const std::string& value);
     static std::string Decompress(const std::string& value);

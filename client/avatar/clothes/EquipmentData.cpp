@@ -18,54 +18,68 @@ constexpr Part AllParts[] = {
 // `FirstAttachment` for things that the avatar wears or holds. Parts of older generations have lower numbers.
 constexpr Part FirstMesh{10000}, FirstAttachment{20000};
 
+constexpr bool IsBodyMesh(Part part) { return part >= FirstMesh && part < FirstAttachment; }
+
+/// State of a mesh of the body while the avatar wears nothing yet.
+constexpr const char* InitialMeshState = "0";
+
+BaseAvatarEquipmentData::TextDict MakeDefaultColours() {
+    // These are exactly the names that the artists gave to the materials. Don't correct them.
+    BaseAvatarEquipmentData::TextDict colours;
+    for (const char* skin :
+         {"CM_All_Vask_Avatar_Body_Mat", "CM_All_Vask_Avatar_BodyLOD_Mat", "CM_All_Vask_Avatar_Face_Mat",
+          "CM_All_Vask_Avatar_FaceLOD_Mat", "CF_All_Vask_Avatar_Body_Mat", "CF_All_Vask_Avatar_BodyLOD_Mat",
+          "CF_All_Vask_Avatar_Face_Mat", "CF_All_Vask_Avatar_FaceLOD_Mat"})
+        colours.Set(skin, "#FFFFFF");
+    for (const char* hair : {"CM_All_Vask_Avatar_Hair_Mat",      "CM_All_Vask_Avatar_Hair_Mat 1",
+                             "CM_Hair01_Vask_Avatar_ALL_Mat 1",  "CM_Hair01_Vask_Avatar_ALL_Mat",
+                             "CM_Hair 01_Vask_Avatar_ALL_Mat ",  "CM_Hair02_Vask_Avatar_ALL_Mat 1",
+                             "CM_Hair02_Vask_Avatar_ALL_Mat",    "CM_Hair 01_Vask_Avatar_ALL_Mat 1",
+                             "CM_Hair 01_Vask_Avatar_ALL_Mat",   "CM_Hair 02_Vask_Avatar_ALL_Mat 1",
+                             "CM_Hair 02_Vask_Avatar_ALL_Mat",   "CF_All_Vask_Avatar_Hair_Mat",
+                             "CF_All_Vask_Avatar_Hair_Mat 1",    "CF_Hair01_Vask_Avatar_ALL_Mat 1",
+                             "CF_Hair01_Vask_Avatar_ALL_Mat",    "CF_Hair02_Vask_Avatar_ALL_Mat 1",
+                             "CF_Hair02_Vask_Avatar_ALL_Mat",    "CF_Hair 01_Vask_Avatar_ALL_Mat 1",
+                             "CF_Hair 01_Vask_Avatar_ALL_Mat",   "CF_Hair 02_Vask_Avatar_ALL_Mat 1",
+                             "CF_Hair 02_Vask_Avatar_ALL_Mat",   "CF_Hair02a_Vask_Avatar_ALL_Mat",
+                             "CF_Hair02a_Vask_Avatar_ALL_Mat 1", "CM_Hair02a_Vask_Avatar_ALL_Mat 1",
+                             "CM_Hair02a_Vask_Avatar_ALL_Mat"})
+        colours.Set(hair, "#2f0200");
+    return colours;
+}
+
 }  // namespace
 
 const BaseAvatarEquipmentData::TextDict& BaseAvatarEquipmentData::DefaultColorDic() {
-    // These are exactly the names that the artists gave to the materials. Don't correct them.
-    static const TextDict colors = [] {
-        TextDict named;
-        for (const char* skin : {"CM_All_Vask_Avatar_Body_Mat", "CM_All_Vask_Avatar_BodyLOD_Mat",
-                                 "CM_All_Vask_Avatar_Face_Mat", "CM_All_Vask_Avatar_FaceLOD_Mat",
-                                 "CF_All_Vask_Avatar_Body_Mat", "CF_All_Vask_Avatar_BodyLOD_Mat",
-                                 "CF_All_Vask_Avatar_Face_Mat", "CF_All_Vask_Avatar_FaceLOD_Mat"})
-            named.Set(skin, "#FFFFFF");
-        for (const char* hair : {"CM_All_Vask_Avatar_Hair_Mat",      "CM_All_Vask_Avatar_Hair_Mat 1",
-                                 "CM_Hair01_Vask_Avatar_ALL_Mat 1",  "CM_Hair01_Vask_Avatar_ALL_Mat",
-                                 "CM_Hair 01_Vask_Avatar_ALL_Mat ",  "CM_Hair02_Vask_Avatar_ALL_Mat 1",
-                                 "CM_Hair02_Vask_Avatar_ALL_Mat",    "CM_Hair 01_Vask_Avatar_ALL_Mat 1",
-                                 "CM_Hair 01_Vask_Avatar_ALL_Mat",   "CM_Hair 02_Vask_Avatar_ALL_Mat 1",
-                                 "CM_Hair 02_Vask_Avatar_ALL_Mat",   "CF_All_Vask_Avatar_Hair_Mat",
-                                 "CF_All_Vask_Avatar_Hair_Mat 1",    "CF_Hair01_Vask_Avatar_ALL_Mat 1",
-                                 "CF_Hair01_Vask_Avatar_ALL_Mat",    "CF_Hair02_Vask_Avatar_ALL_Mat 1",
-                                 "CF_Hair02_Vask_Avatar_ALL_Mat",    "CF_Hair 01_Vask_Avatar_ALL_Mat 1",
-                                 "CF_Hair 01_Vask_Avatar_ALL_Mat",   "CF_Hair 02_Vask_Avatar_ALL_Mat 1",
-                                 "CF_Hair 02_Vask_Avatar_ALL_Mat",   "CF_Hair02a_Vask_Avatar_ALL_Mat",
-                                 "CF_Hair02a_Vask_Avatar_ALL_Mat 1", "CM_Hair02a_Vask_Avatar_ALL_Mat 1",
-                                 "CM_Hair02a_Vask_Avatar_ALL_Mat"})
-            named.Set(hair, "#2f0200");
-        return named;
-    }();
+    static const TextDict colors = MakeDefaultColours();
     return colors;
 }
 
+// Returns the state of each part of an avatar that wears nothing yet.
 BaseAvatarEquipmentData::TextDict& BaseAvatarEquipmentData::NullPartDict() {
-    static TextDict parts;
-    if (parts.Empty()) {
+    static TextDict states;
+    // The map is empty at the first call, and again after a caller has cleared it.
+    if (states.Empty()) {
         for (const Part part : AllParts) {
-            if (part >= FirstMesh) parts.Set(engine::ToText(part), part < FirstAttachment ? "0" : Nothing);
+            // Leave out the parts of older generations of avatars, which have lower numbers.
+            const bool isNewStandard = part >= FirstMesh;
+            if (!isNewStandard) continue;
+            states.Set(engine::ToText(part), IsBodyMesh(part) ? InitialMeshState : Nothing);
         }
     }
-    return parts;
+    return states;
 }
 
+// Returns the same states as NullPartDict(), but only for the meshes of the body.
 BaseAvatarEquipmentData::PartDict& BaseAvatarEquipmentData::NullPartDictnew() {
-    static PartDict parts;
-    if (parts.Empty()) {
+    static PartDict states;
+    // The map is empty at the first call, and again after a caller has cleared it.
+    if (states.Empty()) {
         for (const Part part : AllParts) {
-            if (part >= FirstMesh && part < FirstAttachment) parts.Set(part, "0");
+            if (IsBodyMesh(part)) states.Set(part, InitialMeshState);
         }
     }
-    return parts;
+    return states;
 }
 
 }  // namespace Telvo::Zuzi::QEL::Avatar::Abstract

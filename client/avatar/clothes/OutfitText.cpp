@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "client/avatar/clothes/AvatarClothingPropsManager.h"
 #include "client/avatar/clothes/EquipmentData.h"
 #include "client/framework/LoggerUtils.h"
@@ -11,6 +13,7 @@ namespace Telvo::Zuzi::QEL::Avatar::Protocol {
 
 using Abstract::BaseAvatarEquipmentData;
 using APPFramework::Utility::LoggerUtils;
+using Config::Define::Avatar::NAvatarEquipItem;
 using engine::JsonData;
 
 namespace {
@@ -19,6 +22,9 @@ constexpr std::string_view Prefix = "newstandard:";
 
 /// Maximum size of an unpacked outfit in bytes. Real outfits take a few kilobytes.
 constexpr size_t MaxBytes = 64 << 10;
+
+/// The fields of a part's entry, in the order in which they're written.
+enum OutfitField : size_t { WornIdField, OwnCopyField, BaseIdField, MaterialsField };
 
 }  // namespace
 
@@ -37,9 +43,9 @@ std::string AvatarClothingPropsManager::Decompress(const std::string& value) {
     return engine::RepairUtf8(engine::GUnzip(engine::FromBase64(value), MaxBytes));
 }
 
-std::string AvatarClothingPropsManager::ColorDict2CompressString(const Texts& colorDict) {
+std::string AvatarClothingPropsManager::ColorDict2CompressString(const Texts& coloursByMaterial) {
     JsonData colors = JsonData::Object();
-    for (const auto& [material, color] : colorDict) colors[material] = color;
+    for (const auto& [material, color] : coloursByMaterial) colors[material] = color;
     JsonData json;
     json["colorDic"] = std::move(colors);
     const std::string text = json.Write();
@@ -49,24 +55,29 @@ std::string AvatarClothingPropsManager::ColorDict2CompressString(const Texts& co
 
 // --- Writing an outfit
 
-std::string AvatarClothingPropsManager::ItemDict2CompressString(const Worn& equipdict,
-                                                                const Worn& baseItemDict) const {
-    // The fields of each part's entry: static id of the item, id of the player's own copy, static id of the
-    // base item, and the materials.
-    engine::OrderedMap<int32_t, std::vector<std::string>> slots;
-    for (const auto& [part, item] : equipdict) {
-        slots.Set(part, {engine::ToText(item.StaticID), engine::ToText(item.nID), "",
-                         engine::Join(item.modelMaterial, "|")});
+// Packs an outfit into a text.
+std::string AvatarClothingPropsManager::ItemDict2CompressString(const Worn& wornItems,
+                                                                const Worn& baseItems) const {
+    // The fields of each part's entry, in the order of OutfitField.
+    engine::OrderedMap<int32_t, std::vector<std::string>> entries;
+    for (const auto& [part, item] : wornItems) {
+        const std::string wornId = engine::ToText(item.StaticID);
+        const std::string ownCopy = engine::ToText(item.nID);
+        entries.Set(part, {wornId, ownCopy, /*base item*/ "", engine::Join(item.modelMaterial, "|")});
     }
-    for (const auto& [part, item] : baseItemDict) {
-        const std::string id = engine::ToText(item.StaticID);
-        if (auto* worn = slots.Find(part))
-            (*worn)[2] = id;
+
+    // A part with a worn item has an entry already, which only gets the base item's id.
+    for (const auto& [part, item] : baseItems) {
+        const std::string baseId = engine::ToText(item.StaticID);
+        if (std::vector<std::string>* entry = entries.Find(part))
+            (*entry)[BaseIdField] = baseId;
         else
-            slots.Set(part, {"", "", id, engine::Join(item.modelMaterial, "|")});
+            entries.Set(part,
+                        {/*worn item*/ "", /*own copy*/ "", baseId, engine::Join(item.modelMaterial, "|")});
     }
+
     JsonData outfit = JsonData::Object();
-    for (const auto& [part, fields] : slots) outfit[engine::ToText(part)] = engine::Join(fields, ",");
+    for (const auto& [part, fields] : entries) outfit[engine::ToText(part)] = engine::Join(fields, ",");
     const std::string text = std::string(Prefix) + Compress(outfit.Write());
     LoggerUtils::Log("换装压缩字符:" + text);
     return text;
@@ -76,6 +87,7 @@ std::string AvatarClothingPropsManager::ItemDict2CompressString(const Worn& equi
 
 namespace {
 
+/// A part's entry in an outfit.
 struct Slot {
     int32_t part = 0;
     /// `staticId`: the worn item. `ownId`: the player's own copy of this item. `baseId`: static id of the
@@ -84,68 +96,111 @@ struct Slot {
     std::vector<std::string> materials;
 };
 
-/// Reads the entries of an outfit. Skips invalid entries, and sets `isIdNotFound` to whether there were any.
-std::vector<Slot> ReadSlots(std::string text, bool& isIdNotFound) {
-    isIdNotFound = false;
+/// Reads a part's entry. Returns std::nullopt if the entry is invalid.
+std::optional<Slot> ReadSlot(const std::string& partNumber, const std::string& entry) {
+    const auto part = engine::ParseInteger<int32_t>(partNumber);
+    const std::vector<std::string> fields = engine::Split(entry, ",");
+    // The materials may be missing, the ids may not.
+    const bool hasIds = fields.size() > BaseIdField;
+    if (!part || !hasIds) return std::nullopt;
+
+    const auto readId = [&fields](OutfitField field) {
+        return engine::ParseInteger<uint64_t>(fields[field]).value_or(0);
+    };
+    Slot slot;
+    slot.part = *part;
+    slot.staticId = readId(WornIdField);
+    slot.ownId = readId(OwnCopyField);
+    slot.baseId = readId(BaseIdField);
+    const bool hasMaterials = fields.size() > MaterialsField && !fields[MaterialsField].empty();
+    if (hasMaterials) slot.materials = engine::Split(fields[MaterialsField], "|");
+    return slot;
+}
+
+/// The valid entries of an outfit.
+struct Slots {
+    std::vector<Slot> list;
+    /// Whether the text also has invalid entries.
+    bool hasInvalid = false;
+};
+
+Slots ReadSlots(std::string text) {
     if (text.starts_with(Prefix)) text.erase(0, Prefix.size());
     const JsonData outfit = JsonData::Parse(AvatarClothingPropsManager::Decompress(text));
     if (!outfit.IsObject()) throw engine::JsonError("expected an object");
-    std::vector<Slot> slots;
-    for (const auto& [name, value] : outfit.Members()) {
-        const auto part = engine::ParseInteger<int32_t>(name);
-        const std::vector<std::string> fields = engine::Split(value.AsText(), ",");
-        if (!part || fields.size() < 3) {
-            isIdNotFound = true;
-            continue;
-        }
-        const auto id = [&fields](size_t i) { return engine::ParseInteger<uint64_t>(fields[i]).value_or(0); };
-        Slot& slot = slots.emplace_back(Slot{*part, id(0), id(1), id(2), {}});
-        if (fields.size() > 3 && !fields[3].empty()) slot.materials = engine::Split(fields[3], "|");
+
+    Slots slots;
+    for (const auto& [partNumber, entry] : outfit.Members()) {
+        if (auto slot = ReadSlot(partNumber, entry.AsText()))
+            slots.list.push_back(std::move(*slot));
+        else
+            slots.hasInvalid = true;
     }
     return slots;
 }
 
+/// Creates an item that an avatar wears. `ownId`: the player's own copy of this item, or 0.
+AvatarEquipItem CreateWornItem(const AvatarClothingPropsManager& items, uint64_t staticId, uint64_t ownId,
+                               const std::vector<std::string>& materials) {
+    AvatarEquipItem item = items.CreateAvatarItemByStaticID(staticId);
+    item.nID = ownId;
+    item.modelMaterial = materials;
+    return item;
+}
+
+/// Creates an item that an avatar wears, with its model for `gender`.
+NAvatarEquipItem CreateWornItem(const QuickClothingPropsModelsConfig& models, uint64_t staticId,
+                                AvatarGender gender) {
+    NAvatarEquipItem item;
+    item.StaticID = staticId;
+    item.info = gender == AvatarGender::Female ? models.info1 : models.info2;
+    return item;
+}
+
 }  // namespace
 
-EquipNetData AvatarClothingPropsManager::CompressString2ItemDict(const std::string& compressStr,
+// Unpacks an outfit. Its items have the ids of their models, for both genders.
+EquipNetData AvatarClothingPropsManager::CompressString2ItemDict(const std::string& packedText,
                                                                  bool& isIdNotFound,
                                                                  bool keepsUnknown) const {
+    isIdNotFound = false;
+    const Slots slots = ReadSlots(packedText);
+    if (slots.hasInvalid) isIdNotFound = true;
+
+    const auto addItem = [&](Worn& items, const Slot& slot, uint64_t staticId, uint64_t ownId) {
+        if (staticId == 0) return;
+        const bool isUnknown = !staticIDInfoDict.Has(staticId);
+        if (isUnknown) isIdNotFound = true;
+        if (!isUnknown || keepsUnknown)
+            items.Set(slot.part, CreateWornItem(*this, staticId, ownId, slot.materials));
+    };
     EquipNetData outfit;
-    for (const Slot& slot : ReadSlots(compressStr, isIdNotFound)) {
-        const auto put = [&](Worn& dict, uint64_t staticId, uint64_t ownId) {
-            if (!staticId) return;
-            if (!staticIDInfoDict.Has(staticId)) {
-                isIdNotFound = true;
-                if (!keepsUnknown) return;
-            }
-            AvatarEquipItem item = CreateAvatarItemByStaticID(staticId);
-            item.nID = ownId;
-            item.modelMaterial = slot.materials;
-            dict.Set(slot.part, std::move(item));
-        };
-        put(outfit.itemDict, slot.staticId, slot.ownId);
-        put(outfit.baseDict, slot.baseId, 0);
+    for (const Slot& slot : slots.list) {
+        addItem(outfit.itemDict, slot, slot.staticId, slot.ownId);
+        addItem(outfit.baseDict, slot, slot.baseId, /*ownId=*/0);
     }
     return outfit;
 }
 
-NewEquipNetData AvatarClothingPropsManager::NewCompressString2ItemDict(const std::string& compressStr,
+// Unpacks an outfit. Its items have their models for one gender, not only the ids.
+NewEquipNetData AvatarClothingPropsManager::NewCompressString2ItemDict(const std::string& packedText,
                                                                        bool& isIdNotFound,
                                                                        AvatarGender avatarGender) const {
+    isIdNotFound = false;
+    const Slots slots = ReadSlots(packedText);
+    if (slots.hasInvalid) isIdNotFound = true;
+
+    const auto addItem = [&](auto& items, int32_t part, uint64_t staticId) {
+        if (staticId == 0) return;
+        if (const auto* models = quickstaticIDInfoDict.Find(staticId))
+            items.Set(part, CreateWornItem(*models, staticId, avatarGender));
+        else
+            isIdNotFound = true;
+    };
     NewEquipNetData outfit;
-    for (const Slot& slot : ReadSlots(compressStr, isIdNotFound)) {
-        const auto put = [&](auto& dict, uint64_t staticId) {
-            if (!staticId) return;
-            const QuickClothingPropsModelsConfig* models = quickstaticIDInfoDict.Find(staticId);
-            if (!models) {
-                isIdNotFound = true;
-                return;
-            }
-            dict.Set(slot.part,
-                     {0, staticId, avatarGender == AvatarGender::Female ? models->info1 : models->info2});
-        };
-        put(outfit.itemDict, slot.staticId);
-        put(outfit.baseDict, slot.baseId);
+    for (const Slot& slot : slots.list) {
+        addItem(outfit.itemDict, slot.part, slot.staticId);
+        addItem(outfit.baseDict, slot.part, slot.baseId);
     }
     return outfit;
 }

@@ -16,8 +16,9 @@ void IChangeTransformRelative::RChangeAll(const PointAxes& axes) {
 }
 
 std::string ReplacePrefix(std::string_view beginning, const std::string& name) {
-    const size_t cut = name.find('_');
-    return cut == std::string::npos ? name : std::string(beginning) + name.substr(cut);
+    const size_t underscore = name.find('_');
+    if (underscore == std::string::npos) return name;
+    return std::string(beginning) + name.substr(underscore);
 }
 
 namespace BonePointMethodsB {
@@ -74,14 +75,16 @@ float BonePoint::GetStartLocal(AxisType axis, AxisXYZType xyz) const {
 }
 
 void BonePoint::Set(AxisType axis, AxisXYZType xyz, float value) {
-    engine::Vector3 target = m_nodeObject.Get(axis);
-    AxisValue(target, xyz) = value;
+    engine::Vector3 changed = m_nodeObject.Get(axis);
+    AxisValue(changed, xyz) = value;
+
     // Ignore values that aren't finite: a double from the network may be too large for a float.
     if (!std::isfinite(value)) return;
-    m_nodeObject.Set(axis, target);
+
+    m_nodeObject.Set(axis, changed);
     for (auto& [name, attached] : m_attach) {
         // Skip attached bones that have been destroyed: hair can be replaced while the face stays.
-        if (attached.Target) attached.Set(axis, target);
+        if (attached.Target) attached.Set(axis, changed);
     }
 }
 
@@ -96,6 +99,7 @@ BonePoint& BonePoint::operator-(const ParameterSingleBP& change) {
 }
 
 void ChangeSymmetrically(BonePoint& left, BonePoint& right, const ParameterSingleBP& change) {
+    // These operators change the bone: they set the value to its start value plus or minus the offset.
     left + change;
     if (IsMirrored(change.Axis, change.XYZ))
         right - change;
@@ -107,7 +111,8 @@ void AttachMirrorNodes(BonePoint& right, const std::vector<engine::Transform*>& 
                        std::string (*twinName)(const std::string& name)) {
     for (const engine::Transform* node : leftNodes) {
         if (!node || !node->Parent()) continue;
-        const auto twin = node->Parent()->Owner().Find(twinName(node->Owner().Name()));
+        const std::string nameOfTwin = twinName(node->Owner().Name());
+        const auto twin = node->Parent()->Owner().Find(nameOfTwin);
         if (twin) right.AddAttach({&twin->Transform()});
     }
 }

@@ -101,7 +101,9 @@ public:
 
 private:
     NodeTransform m_nodeObject;
+    /// The bone's start pose: position, rotation in degrees and scale. The index is the AxisType.
     std::array<engine::Vector3, 3> m_startLocal;
+    /// The attached bones by name.
     std::map<std::string, NodeTransform> m_attach;
 };
 

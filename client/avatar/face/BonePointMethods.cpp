@@ -12,23 +12,30 @@ constexpr bool IsNegated(AxisType axis, AxisXYZType xyz) {
 
 }  // namespace
 
-double CentrePoint::GetFormValue(AxisType aType, AxisXYZType xyz, double value) const {
-    const double start = m_bonePoint.GetStartLocal(aType, xyz);
-    return IsMirrored(aType, xyz) ? value - start : start + value;
+double CentrePoint::GetFormValue(AxisType axis, AxisXYZType xyz, double offset) const {
+    const double start = m_bonePoint.GetStartLocal(axis, xyz);
+    // For a mirrored value, the offset counts from the negated start value.
+    return IsMirrored(axis, xyz) ? offset - start : start + offset;
 }
 
 void CentrePoint::RChange(AxisType axis, AxisXYZType xyz, float value) {
-    m_bonePoint + BonePointMethodsB::ParameterSingleBP{axis, xyz, value};
+    const float start = m_bonePoint.GetStartLocal(axis, xyz);
+    m_bonePoint.Set(axis, xyz, start + value);
 }
 
 void CentrePoint::AChange(AxisType axis, AxisXYZType xyz, float value) {
     m_bonePoint.Set(axis, xyz, IsNegated(axis, xyz) ? -value : value);
 }
 
-double PairPoint::GetFormValue(AxisType aType, AxisXYZType xyz, double value) const {
-    const double start = m_leftBonePoint.GetStartLocal(aType, xyz);
-    if (!IsMirrored(aType, xyz)) return start + value;
-    return aType == AxisType::Rotation && xyz == AxisXYZType::Y ? start - value : -value - start;
+double PairPoint::GetFormValue(AxisType axis, AxisXYZType xyz, double offset) const {
+    const double start = m_leftBonePoint.GetStartLocal(axis, xyz);
+    if (!IsMirrored(axis, xyz)) return start + offset;
+
+    // For a mirrored value, the offset is subtracted: from the start value for the rotation about y,
+    // otherwise from the negated start value.
+    const bool isRotationAboutY = axis == AxisType::Rotation && xyz == AxisXYZType::Y;
+    if (isRotationAboutY) return start - offset;
+    return -offset - start;
 }
 
 void PairPoint::RChange(AxisType axis, AxisXYZType xyz, float value) {
@@ -41,9 +48,9 @@ void PairPoint::AChange(AxisType axis, AxisXYZType xyz, float value) {
 }
 
 void BonePointMethodsB::FigureBonePoint_LR::SetAttach(const std::vector<engine::Transform*>& nodes) {
+    const auto rightName = [](const std::string& name) { return ReplacePrefix("right", name); };
     m_leftBonePoint.AddAttach(nodes);
-    AttachMirrorNodes(m_rightBonePoint, nodes,
-                      [](const std::string& name) { return ReplacePrefix("right", name); });
+    AttachMirrorNodes(m_rightBonePoint, nodes, rightName);
 }
 
 }  // namespace LOM::Ivra

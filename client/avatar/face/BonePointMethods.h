@@ -11,7 +11,7 @@ namespace LOM::Ivra {
 /// A face point that moves one bone.
 class CentrePoint : public FigureBonePoint {
 public:
-    double GetFormValue(AxisType aType, AxisXYZType xyz, double value) const override;
+    double GetFormValue(AxisType axis, AxisXYZType xyz, double offset) const override;
 
 protected:
     CentrePoint(NodeInfoData data, engine::Transform& bone)
@@ -28,7 +28,7 @@ protected:
 /// of the left bone.
 class PairPoint : public FigureBonePoint {
 public:
-    double GetFormValue(AxisType aType, AxisXYZType xyz, double value) const override;
+    double GetFormValue(AxisType axis, AxisXYZType xyz, double offset) const override;
 
 protected:
     PairPoint(NodeInfoData data, engine::Transform& left, engine::Transform& right)
@@ -51,8 +51,8 @@ public:
     FigureBonePoint_Centre(NodeInfoData data, engine::Transform& nodeObject, const BoneNodes& /*bones*/)
         : CentrePoint(std::move(data), nodeObject) {}
 
-    double GetPointValue(AxisType aType, AxisXYZType xyz, double value) const override {
-        return value - m_bonePoint.GetStartLocal(aType, xyz);
+    double GetPointValue(AxisType axis, AxisXYZType xyz, double value) const override {
+        return value - m_bonePoint.GetStartLocal(axis, xyz);
     }
     void SetAttach(const std::vector<engine::Transform*>& nodes) override { m_bonePoint.AddAttach(nodes); }
 };
@@ -62,8 +62,8 @@ public:
     FigureBonePoint_LR(NodeInfoData data, engine::Transform& left, engine::Transform& right)
         : PairPoint(std::move(data), left, right) {}
 
-    double GetPointValue(AxisType aType, AxisXYZType xyz, double value) const override {
-        return value - m_leftBonePoint.GetStartLocal(aType, xyz);
+    double GetPointValue(AxisType axis, AxisXYZType xyz, double value) const override {
+        return value - m_leftBonePoint.GetStartLocal(axis, xyz);
     }
     /// Attaches `nodes` to the left bone, and a sibling of each node to the right bone. The sibling's name
     /// has "right" in place of everything before the first "_": "right_jaw" for "Hair_jaw".
@@ -83,9 +83,9 @@ public:
         m_bonePoint.AddAttach(bones.GetCorrelationBoneObject(NodeName));
     }
 
-    double GetPointValue(AxisType aType, AxisXYZType xyz, double value) const override {
-        const double start = m_bonePoint.GetStartLocal(aType, xyz);
-        return IsMirrored(aType, xyz) ? start + value : value - start;
+    double GetPointValue(AxisType axis, AxisXYZType xyz, double value) const override {
+        const double start = m_bonePoint.GetStartLocal(axis, xyz);
+        return IsMirrored(axis, xyz) ? start + value : value - start;
     }
     void SetAttach(const std::vector<engine::Transform*>& /*nodes*/) override {}
 };
@@ -95,8 +95,8 @@ public:
     FigureBonePoint_LR(NodeInfoData data, engine::Transform& left, engine::Transform& right)
         : PairPoint(std::move(data), left, right) {}
 
-    double GetPointValue(AxisType aType, AxisXYZType xyz, double value) const override {
-        return (IsMirrored(aType, xyz) ? -value : value) - m_leftBonePoint.GetStartLocal(aType, xyz);
+    double GetPointValue(AxisType axis, AxisXYZType xyz, double value) const override {
+        return (IsMirrored(axis, xyz) ? -value : value) - m_leftBonePoint.GetStartLocal(axis, xyz);
     }
     void SetAttach(const std::vector<engine::Transform*>& /*nodes*/) override {}
 };

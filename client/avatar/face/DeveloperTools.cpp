@@ -1,6 +1,7 @@
 #include "client/avatar/face/DeveloperTools.h"
 
 #include <map>
+#include <optional>
 
 #include "client/framework/PathUtils.h"
 #include "engine/base/JsonMapping.h"
@@ -28,6 +29,21 @@ std::string PathOf(const engine::SceneObject& object) {
     return engine::ReplaceAll(path, "/Head/female_head/", "");
 }
 
+using PathsByName = std::map<std::string, std::string, std::less<>>;
+
+/// Returns the path of a point's bone, or the paths of its two bones with a ";" between them. Returns
+/// std::nullopt if the model lacks the point.
+std::optional<std::string> PathOfPoint(const PathsByName& paths, std::string_view point) {
+    const auto single = paths.find(point);
+    if (single != paths.end()) return single->second;
+
+    const auto left = paths.find("left" + std::string(point));
+    const auto right = paths.find("right" + std::string(point));
+    const bool isPair = left != paths.end() && right != paths.end();
+    if (!isPair) return std::nullopt;
+    return left->second + ";" + right->second;
+}
+
 }  // namespace
 
 void GetNodeInfoPath::OnStarted() {
@@ -43,22 +59,20 @@ void GetNodeInfoPath::InitSavePathFile() {
     if (!engine::files::Exists(m_fileName)) engine::files::Write(m_fileName, "");
 }
 
+// Writes the output file: a row for each face point, with the point's id and the paths of its bones.
 void GetNodeInfoPath::Saves() {
-    std::map<std::string, std::string, std::less<>> paths;
-    Owner().Walk(true, [&](engine::SceneObject& node) { paths[node.Name()] = PathOf(node); });
+    PathsByName paths;
+    const auto addPath = [&](engine::SceneObject& node) { paths[node.Name()] = PathOf(node); };
+    Owner().Walk(/*withInactive=*/true, addPath);
 
     NodeInfoContainer nodeInfos;
-    std::string found;
+    // For a point that the model lacks, this keeps the path of the point before it, so that the ids have no
+    // gaps.
+    std::string pointPath;
     for (const std::string_view point : Points) {
-        const auto centre = paths.find(point);
-        const auto left = paths.find("left" + std::string(point));
-        const auto right = paths.find("right" + std::string(point));
-        // If the model lacks a point, repeat the path of the point before it, so that the ids have no gaps.
-        if (centre != paths.end())
-            found = centre->second;
-        else if (left != paths.end() && right != paths.end())
-            found = left->second + ";" + right->second;
-        nodeInfos.personList.push_back({static_cast<int32_t>(nodeInfos.personList.size()) + 1, found});
+        if (const auto found = PathOfPoint(paths, point)) pointPath = *found;
+        const int32_t id = static_cast<int32_t>(nodeInfos.personList.size()) + 1;
+        nodeInfos.personList.push_back({id, pointPath});
     }
     engine::files::Write(m_fileName, engine::ToJson(nodeInfos).Write());
 }

@@ -3,8 +3,12 @@
 namespace LOM::Ivra {
 
 void FigureBonePoint::ChangeForm(int32_t index, float value) {
+    // The sliders 0, 1 and 2 stand for x, y and z.
     const auto xyz = static_cast<AxisXYZType>(index);
+    // Apply the offset to the bone.
     RChange(OptionAxisType, xyz, value);
+
+    // Store the new offset beside those of the other axes.
     if (!AxisValueDatas) AxisValueDatas.emplace();
     (*AxisValueDatas)[static_cast<size_t>(OptionAxisType)][xyz] = value;
 }
@@ -14,8 +18,8 @@ void FigureBonePoint::SetPointData(const PointAxes& axes) {
     RChangeAll(axes);
 }
 
-std::function<void(float)> FigureBonePoint::GetAxisEvent(AxisType aType, AxisXYZType xyz) {
-    return [this, aType, xyz](float value) { RChange(aType, xyz, value); };
+std::function<void(float)> FigureBonePoint::GetAxisEvent(AxisType axis, AxisXYZType xyz) {
+    return [this, axis, xyz](float value) { RChange(axis, xyz, value); };
 }
 
 }  // namespace LOM::Ivra

@@ -58,13 +58,13 @@ public:
     void SetPointData(const PointAxes& axes);
     /// Returns a function that sets the offset of one value. Don't call that function after the point has
     /// been destroyed.
-    std::function<void(float)> GetAxisEvent(AxisType aType, AxisXYZType xyz);
+    std::function<void(float)> GetAxisEvent(AxisType axis, AxisXYZType xyz);
 
     /// GetPointValue() converts a bone's local value to an offset from the start pose, as in BonePointData.
     /// GetFormValue() converts a slider's offset to the bone's local value. If IsMirrored() is true for a
     /// value, derived classes may negate the value, the start pose or both.
-    virtual double GetPointValue(AxisType aType, AxisXYZType xyz, double value) const = 0;
-    virtual double GetFormValue(AxisType aType, AxisXYZType xyz, double value) const = 0;
+    virtual double GetPointValue(AxisType axis, AxisXYZType xyz, double value) const = 0;
+    virtual double GetFormValue(AxisType axis, AxisXYZType xyz, double offset) const = 0;
     /// Attaches `nodes` to the point's bone, or to the left bone of a pair, so that they copy its changes.
     /// Skips null entries.
     virtual void SetAttach(const std::vector<engine::Transform*>& nodes) = 0;

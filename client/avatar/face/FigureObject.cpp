@@ -5,20 +5,22 @@
 
 namespace LOM::Ivra {
 
-FigurePoint::FigurePoint(const std::vector<NodeInfoData>& datas, const BoneNodes& bone)
-    : m_bonePointName(datas.size()) {
-    for (const NodeInfoData& data : datas) {
-        auto point = Create(data, bone);
+FigurePoint::FigurePoint(const std::vector<NodeInfoData>& nodeRows, const BoneNodes& bones)
+    : m_bonePointName(nodeRows.size()) {
+    for (const NodeInfoData& data : nodeRows) {
+        auto point = Create(data, bones);
         if (!point) continue;
         const std::string name = point->NodeName;
-        const size_t place = static_cast<size_t>(data.m_id) - 1;
-        if (place >= datas.size() || !m_bonePointName[place].empty() || Exists(name)) {
+        // The ids count from 1. An invalid id below 1 becomes an index that is out of range.
+        const size_t index = static_cast<size_t>(data.m_id) - 1;
+        const bool isIdFree = index < nodeRows.size() && m_bonePointName[index].empty();
+        if (!isIdFree || Exists(name)) {
             engine::LogWarning(
                 "Ignoring the face point {0}, {1}: its id or name is already taken or out of range",
                 data.m_id, name);
             continue;
         }
-        m_bonePointName[place] = name;
+        m_bonePointName[index] = name;
         m_points.emplace(name, std::move(point));
     }
 }
@@ -31,16 +33,18 @@ engine::Maybe<FigureBonePoint> FigurePoint::operator[](std::string_view name) co
 }
 
 engine::Maybe<FigureBonePoint> FigurePoint::operator[](int32_t index) const {
-    const auto place = static_cast<size_t>(index);
-    if (place < m_bonePointName.size() && !m_bonePointName[place].empty())
-        return (*this)[m_bonePointName[place]];
+    // A negative index becomes one that is out of range.
+    const auto position = static_cast<size_t>(index);
+    const bool hasPoint = position < m_bonePointName.size() && !m_bonePointName[position].empty();
+    if (hasPoint) return (*this)[m_bonePointName[position]];
     engine::LogInfo("{0}索引不在脸部骨骼范围之内。", index);
     return nullptr;
 }
 
 void FigurePoint::SetAllBone(const BonePointData& data) {
     for (const std::string& name : m_bonePointName) {
-        if (!name.empty()) m_points.at(name)->SetPointData(data.GetFaceNodeData(name));
+        const bool hasPoint = !name.empty();
+        if (hasPoint) m_points.at(name)->SetPointData(data.GetFaceNodeData(name));
     }
 }
 
@@ -56,23 +60,28 @@ std::unique_ptr<FigureBonePoint> FigurePoint::Create(const NodeInfoData& data, c
         engine::LogWarning("格式有问题：{0}", data.m_path);
         return nullptr;
     }
-    const auto first = bones.GetBoneObject(names.front()), last = bones.GetBoneObject(names.back());
+    // The path names a left and a right bone, or a single bone, which is both the first and the last.
+    const bool isPair = names.size() == 2;
+    const auto first = bones.GetBoneObject(names.front());
+    const auto last = bones.GetBoneObject(names.back());
     if (!first || !last) {
         engine::LogWarning("The figure has no bone for the face point {0}", data.m_path);
         return nullptr;
     }
+
     std::unique_ptr<FigureBonePoint> point;
-    if (names.size() == 2)
+    if (isPair)
         point = std::make_unique<BonePointMethodsB::FigureBonePoint_LR>(data, *first, *last);
     else
         point = std::make_unique<BonePointMethodsB::FigureBonePoint_Centre>(data, *first, bones);
-    point->SetAttach(bones.GetCorrelationBoneObject(names.front()));
+    const std::vector<engine::Transform*> hairBones = bones.GetCorrelationBoneObject(names.front());
+    point->SetAttach(hairBones);
     return point;
 }
 
 FigureObject::FigureObject(int32_t gender, engine::SceneObject* head, engine::Transform* rootBone,
-                           const std::vector<NodeInfoData>& datas)
-    : m_gender(gender), m_head(head), m_bones(rootBone), m_point(datas, m_bones) {
+                           const std::vector<NodeInfoData>& nodeRows)
+    : m_gender(gender), m_head(head), m_bones(rootBone), m_point(nodeRows, m_bones) {
     if (head) head->SetActive(false);
 }
 
@@ -80,16 +89,16 @@ void FigureObject::SetAction(bool action) {
     if (m_head) m_head->SetActive(action);
 }
 
-double FigureObject::GetPointValue(std::string_view nodename, AxisType aType, AxisXYZType xyz,
+double FigureObject::GetPointValue(std::string_view nodename, AxisType axis, AxisXYZType xyz,
                                    double value) const {
     const auto point = m_point[nodename];
-    return point ? point->GetPointValue(aType, xyz, value) : 0;
+    return point ? point->GetPointValue(axis, xyz, value) : 0;
 }
 
-double FigureObject::GetFormValue(std::string_view nodename, AxisType aType, AxisXYZType xyz,
-                                  double value) const {
+double FigureObject::GetFormValue(std::string_view nodename, AxisType axis, AxisXYZType xyz,
+                                  double offset) const {
     const auto point = m_point[nodename];
-    return point ? point->GetFormValue(aType, xyz, value) : 0;
+    return point ? point->GetFormValue(axis, xyz, offset) : 0;
 }
 
 }  // namespace LOM::Ivra

@@ -11,11 +11,11 @@
 namespace LOM::Ivra {
 
 /// The points of a face, by name or by index. Each point moves one bone or a pair of bones. The constructor
-/// creates the points from `datas`, the rows of the node table (see NodeInfoDataManager). It logs and skips
-/// invalid rows.
+/// creates the points from `nodeRows`, the rows of the node table (see NodeInfoDataManager). It logs and
+/// skips invalid rows.
 class FigurePoint {
 public:
-    FigurePoint(const std::vector<NodeInfoData>& datas, const BoneNodes& bone);
+    FigurePoint(const std::vector<NodeInfoData>& nodeRows, const BoneNodes& bones);
 
     /// Returns the point with that name. Logs and returns null if the face doesn't have it.
     engine::Maybe<FigureBonePoint> operator[](std::string_view name) const;
@@ -50,10 +50,10 @@ public:
     using BoneNodes = Ivra::BoneNodes;
 
     FigureObject(int32_t gender, engine::SceneObject* head, engine::Transform* rootBone,
-                 const std::vector<NodeInfoData>& datas);
+                 const std::vector<NodeInfoData>& nodeRows);
     FigureObject(GenderType gender, engine::SceneObject* head, engine::Transform* rootBone,
-                 const std::vector<NodeInfoData>& datas)
-        : FigureObject(static_cast<int32_t>(gender), head, rootBone, datas) {}
+                 const std::vector<NodeInfoData>& nodeRows)
+        : FigureObject(static_cast<int32_t>(gender), head, rootBone, nodeRows) {}
     virtual ~FigureObject() = default;
     FigureObject(const FigureObject&) = delete;
     FigureObject& operator=(const FigureObject&) = delete;
@@ -69,8 +69,8 @@ public:
     void SetPartBone(const BonePointData& data) { m_point.SetPartBone(data); }
     /// GetPointValue() converts a local value of the point's bone to an offset from the start pose.
     /// GetFormValue() converts an offset to a local value. Both return 0 if the face has no point `nodename`.
-    double GetPointValue(std::string_view nodename, AxisType aType, AxisXYZType xyz, double value) const;
-    double GetFormValue(std::string_view nodename, AxisType aType, AxisXYZType xyz, double value) const;
+    double GetPointValue(std::string_view nodename, AxisType axis, AxisXYZType xyz, double value) const;
+    double GetFormValue(std::string_view nodename, AxisType axis, AxisXYZType xyz, double offset) const;
 
 private:
     const int32_t m_gender;

@@ -23,26 +23,29 @@ void CollectMeshes(engine::SceneObject& object, std::vector<engine::SkinnedMeshR
 
 void FigurePartBase::SetColor(int32_t index) {
     if (!ColorData) return;
-    const auto place = static_cast<size_t>(index);
-    if (place < ColorData->m_colors.size())
-        SetColor(ColorData->m_colors[place]);
+    const bool isInRange = index >= 0 && static_cast<size_t>(index) < ColorData->m_colors.size();
+    if (isInRange)
+        SetColor(ColorData->m_colors[static_cast<size_t>(index)]);
     else
         engine::LogWarning("Part {0} has no colour {1}", Type, index);
 }
 
 engine::Colour FigurePartBase::GetColor() const {
     const auto gender = static_cast<size_t>(m_gender);
-    if (!ColorData || gender >= ColorData->m_material.size() || !ColorData->m_material[gender])
-        return engine::Colour::Clear();
-    return ColorData->m_material[gender]->ColourOrDefault(ColorData->m_materialsIndexName[gender]);
+    const bool hasMaterial =
+        ColorData && gender < ColorData->m_material.size() && ColorData->m_material[gender];
+    if (!hasMaterial) return engine::Colour::Clear();
+
+    const std::string& propertyName = ColorData->m_materialsIndexName[gender];
+    return ColorData->m_material[gender]->ColourOrDefault(propertyName);
 }
 
 FigureBonePart::FigureBonePart(FigureObject& owner, int32_t type, const std::vector<int32_t>& ids)
     : FigurePartBase(owner, type) {
     for (const int32_t id : ids) {
         FigureBonePoint* point = owner.Point()[id - 1];
-        if (point && std::find(m_points.begin(), m_points.end(), point) == m_points.end())
-            m_points.push_back(point);
+        const bool isListed = std::find(m_points.begin(), m_points.end(), point) != m_points.end();
+        if (point && !isListed) m_points.push_back(point);
     }
 }
 
@@ -54,42 +57,55 @@ void FigureMeshPart::SetAction(bool action) {
     if (m_currentMesh) m_currentMesh->SetActive(action);
 }
 
-void FigureMeshPart::SetPartMeshData(engine::SceneObject* replace) {
+void FigureMeshPart::SetPartMeshData(engine::SceneObject* newMesh) {
+    // Hide the old mesh.
     SetAction(false);
-    m_currentMesh = replace;
-    if (!replace) return;
-    replace->SetParent(Parent.Get());
-    SetMeshBones(*replace);
+    m_currentMesh = newMesh;
+    if (!newMesh) return;
+
+    newMesh->SetParent(Parent.Get());
+    SetMeshBones(*newMesh);
     SetAction(true);
 }
 
 void FigureMeshPart::SetMeshBones(engine::SceneObject& target) {
-    if (!m_existed.insert(target.Name()).second) return;
+    // An object that is shown again is already bound. Objects are recognised by name.
+    const bool isNew = m_boundNames.insert(target.Name()).second;
+    if (!isNew) return;
+
     std::vector<engine::SkinnedMeshRenderer*> meshes;
     CollectMeshes(target, meshes);
     for (engine::SkinnedMeshRenderer* mesh : meshes) {
-        if (!BindBones(*mesh)) return;
+        // If a mesh already uses the figure's bones, leave the remaining ones as they are, too.
+        const bool wasUnbound = BindBones(*mesh);
+        if (!wasUnbound) return;
     }
 }
 
 bool FigureMeshPart::BindBones(engine::SkinnedMeshRenderer& mesh) {
-    const auto figureBone = [this](const engine::Transform& bone) {
-        return Owner.Bones().GetBoneObject(bone.Owner().Name());
+    const auto findFigureBone = [this](const engine::Transform& meshBone) {
+        return Owner.Bones().GetBoneObject(meshBone.Owner().Name());
     };
+
+    // Where the figure has no bone of the same name, the mesh keeps its own bone, which then follows the
+    // figure.
     if (engine::Transform* root = mesh.RootBone()) {
-        const auto found = figureBone(*root);
-        if (found == root) return false;
-        if (found)
-            mesh.SetRootBone(found);
+        const auto figureRoot = findFigureBone(*root);
+        const bool isBound = figureRoot == root;
+        if (isBound) return false;
+
+        if (figureRoot)
+            mesh.SetRootBone(figureRoot);
         else
             MonitorTheBone(*root);
     }
+
     std::vector<engine::Ref<engine::Transform>> bones = mesh.bones;
     for (size_t i = 0; i < bones.size(); ++i) {
         if (!bones[i]) {
             engine::LogWarning("该对象{0}的第{1}号节点为空！", mesh.Owner().Name(), i);
-        } else if (const auto found = figureBone(*bones[i])) {
-            bones[i] = found;
+        } else if (const auto figureBone = findFigureBone(*bones[i])) {
+            bones[i] = figureBone;
         } else {
             MonitorTheBone(*bones[i]);
         }
@@ -100,9 +116,10 @@ bool FigureMeshPart::BindBones(engine::SkinnedMeshRenderer& mesh) {
 
 void FigureMeshPart::MonitorTheBone(engine::Transform& bone) {
     const std::string& name = bone.Owner().Name();
-    // If there is no "_", look up the whole name: find() returns npos, and npos + 1 is 0.
-    if (const auto found = Owner.Bones().GetBoneObject(name.substr(name.find('_') + 1)))
-        bone.Owner().GetOrAddComponent<Follow>()->SetTarget(found);
+    // If there is no "_", this is the whole name: find() returns npos, and npos + 1 is 0.
+    const std::string nameWithoutPrefix = name.substr(name.find('_') + 1);
+    if (const auto figureBone = Owner.Bones().GetBoneObject(nameWithoutPrefix))
+        bone.Owner().GetOrAddComponent<Follow>()->SetTarget(figureBone);
 }
 
 }  // namespace LOM::Ivra

@@ -99,8 +99,8 @@ public:
     void Exit() override {}
     void SetAction(bool action) override;
     void SetColor(engine::Colour /*colour*/) override {}
-    /// Hides the current mesh and shows `replace` instead. If `replace` is null, shows nothing.
-    virtual void SetPartMeshData(engine::SceneObject* replace);
+    /// Hides the current mesh and shows `newMesh` instead. If `newMesh` is null, shows nothing.
+    virtual void SetPartMeshData(engine::SceneObject* newMesh);
 
 protected:
     /// Binds the skinned meshes on and below `target` to the figure's bones. Does nothing if an object with
@@ -116,7 +116,8 @@ private:
     /// returns false.
     bool BindBones(engine::SkinnedMeshRenderer& mesh);
 
-    std::set<std::string> m_existed;
+    /// Names of the objects whose meshes have been bound.
+    std::set<std::string> m_boundNames;
     engine::Ref<engine::SceneObject> m_currentMesh;
 };
 

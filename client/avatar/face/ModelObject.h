@@ -97,7 +97,7 @@ public:
 
     /// `head` is the name of the head's bone.
     ModelObject(int32_t male, engine::Transform* root, std::string_view head,
-                const std::vector<NodeInfoData>& datas);
+                const std::vector<NodeInfoData>& nodeRows);
     ModelObject(const ModelObject&) = delete;
     ModelObject& operator=(const ModelObject&) = delete;
 
@@ -113,7 +113,7 @@ public:
     void SetPartFace(const BonePointData& data);
     engine::Maybe<ModelBonePoint> GetPoint(std::string_view nodename) const;
     /// Returns `value` as an offset from the point's start pose, or 0 for an unknown point.
-    double GetPointValue(std::string_view nodename, AxisType aType, AxisXYZType xyz, double value) const;
+    double GetPointValue(std::string_view nodename, AxisType axis, AxisXYZType xyz, double value) const;
 };
 
 }  // namespace LOM::Ivra::Old

@@ -17,19 +17,24 @@ std::vector<std::string> Lines(std::string_view text) {
     if (text.starts_with(ByteOrderMark)) text.remove_prefix(ByteOrderMark.size());
     std::vector<std::string> lines;
     while (!text.empty()) {
-        const size_t end = std::min(text.find_first_of("\r\n"), text.size());
-        lines.emplace_back(text.substr(0, end));
-        text.remove_prefix(end);
-        text.remove_prefix(text.starts_with("\r\n") ? 2 : text.empty() ? 0 : 1);
+        const size_t length = std::min(text.find_first_of("\r\n"), text.size());
+        lines.emplace_back(text.substr(0, length));
+        text.remove_prefix(length);
+
+        // Skip the line break, which is "\r\n" or a single character. The last line may have none.
+        if (text.starts_with("\r\n"))
+            text.remove_prefix(2);
+        else if (!text.empty())
+            text.remove_prefix(1);
     }
     return lines;
 }
 
 }  // namespace
 
-void CsvTable::ReadFileData(const std::string& filename, int32_t interval) {
+void CsvTable::ReadFileData(const std::string& filename, int32_t linesBeforeHeader) {
     m_ExlceFileName = filename;
-    m_Interval = interval;
+    m_Interval = linesBeforeHeader;
     ReadData(ReadStream());
 }
 
@@ -41,14 +46,17 @@ std::optional<std::string> CsvTable::ReadStream() {
     return engine::files::Read(GetFilePath(m_ExlceFileName));
 }
 
-void CsvTable::ReadData(const std::optional<std::string>& reader) {
-    if (!reader) return;
-    for (const std::string& line : Lines(*reader)) {
+void CsvTable::ReadData(const std::optional<std::string>& text) {
+    if (!text) return;
+    for (const std::string& line : Lines(*text)) {
         Row cells = engine::Split(line, ",");
-        if (m_Count == m_Interval) {
+        // The first `m_Interval` lines, which come before the header, are skipped.
+        const bool isHeader = m_Count == m_Interval;
+        const bool isBelowHeader = m_Count > m_Interval;
+        if (isHeader) {
             for (size_t i = 0; i < cells.size(); ++i) m_TitleName[cells[i]] = static_cast<int32_t>(i);
             m_TitleArr = std::move(cells);
-        } else if (m_Count > m_Interval) {
+        } else if (isBelowHeader) {
             m_DataListArr.push_back(std::move(cells));
         }
         ++m_Count;
@@ -57,6 +65,8 @@ void CsvTable::ReadData(const std::optional<std::string>& reader) {
 
 std::string CsvTable::GetFilePath(const std::string& filename) {
     if (App::IsIOS() || App::IsOSX()) return folders::PersistentFilePath(filename);
+
+    // The address of a file is its path, on some devices with a scheme in front of it.
     const std::string address = folders::ShippedFileUrl(filename);
     constexpr std::string_view scheme = "file://";
     return address.starts_with(scheme) ? address.substr(scheme.size()) : address;
@@ -65,12 +75,12 @@ std::string CsvTable::GetFilePath(const std::string& filename) {
 void CsvTable::SaveData() {
     if (m_ExlceFileName.empty()) return;
     std::string text(ByteOrderMark);
-    const auto write = [&text](const Row& cells) {
+    const auto addLine = [&text](const Row& cells) {
         for (const std::string& cell : cells) text += cell + ",";
         text += "\r\n";
     };
-    write(m_TitleArr);
-    for (const Row& row : m_DataListArr) write(row);
+    addLine(m_TitleArr);
+    for (const Row& row : m_DataListArr) addLine(row);
     engine::files::Write(GetFilePath(m_ExlceFileName), text);
 }
 

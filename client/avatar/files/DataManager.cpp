@@ -10,6 +10,8 @@ namespace LOM::Ivra {
 void DataFile::SetJsonFileName(const std::string& value) {
     m_JsonFileName = value;
     m_uri = folders::ShippedFileUrl(value);
+    // The address is empty if the name leads out of the folder. The log already has a warning about that,
+    // which PersistentFilePath() would repeat.
     m_path = m_uri.empty() ? std::string() : folders::PersistentFilePath(value);
 }
 
@@ -18,8 +20,8 @@ engine::Task<bool> DataFile::Read(std::string uri) {
     co_await request;
     const engine::HttpAnswer& answer = request->Answer();
     // Keep the old content if there was no response. Any response replaces it, even an error page.
-    const bool came = answer.outcome != engine::HttpOutcome::NoConnection;
-    if (came)
+    const bool hasResponse = answer.outcome != engine::HttpOutcome::NoConnection;
+    if (hasResponse)
         m_content = answer.body;
     else
         engine::LogWarning("Can't read {0}: {1}", m_JsonFileName, answer.error);
@@ -29,11 +31,12 @@ engine::Task<bool> DataFile::Read(std::string uri) {
 engine::Task<> DataFile::OrbixWebRequestReadQuorvelData(std::string uri) { co_await Read(std::move(uri)); }
 
 engine::Task<> DataFile::ReadAndSaveCopy() {
-    const bool came = co_await Read(m_uri);
-    if (came)
+    const bool succeeded = co_await Read(m_uri);
+    if (succeeded)
         engine::CatchAndLog("Can't save a copy of a table", [&] { engine::files::Write(m_path, m_content); });
 }
 
+// Reads the shipped file. On phones, also saves a copy.
 engine::Task<> DataFile::OrbixWebRequestReadQuorvelData() {
     if (folders::ShouldSaveCopies()) {
         engine::LogInfo("m_path = {0}", m_path);
@@ -44,13 +47,16 @@ engine::Task<> DataFile::OrbixWebRequestReadQuorvelData() {
     m_isLoadFinish = true;
 }
 
+// Reads the file and parses it. On phones, this includes the changes that the client has saved.
 engine::Task<> ChangingDataFile::OrbixWebRequestReadQuorvelData() {
+    // Phones read the saved copy, which is missing before the first read.
     if (!folders::ShouldSaveCopies())
         co_await OrbixWebRequestReadQuorvelData(m_uri);
     else if (engine::files::Exists(m_path))
         co_await OrbixWebRequestReadQuorvelData(m_path);
     else
         co_await ReadAndSaveCopy();
+
     ParseData(engine::JsonData::Parse(m_content));
     m_isLoadFinish = true;
 }

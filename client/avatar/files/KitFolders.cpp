@@ -13,11 +13,16 @@ using Telvo::APPFramework::Utility::PathUtils;
 
 namespace {
 
-std::string CheckedPath(std::string (*folder)(const std::string&), const std::string& name) {
+/// Returns `pathInFolder(name)`. If `name` leads out of the folder, logs a warning and returns an empty
+/// string.
+std::string CheckedPath(std::string (*pathInFolder)(const std::string&), const std::string& name) {
     const std::filesystem::path path = std::filesystem::path(name).lexically_normal();
-    if (path.is_relative() && (path.empty() || *path.begin() != "..")) return folder(name);
-    engine::LogWarning("路径为空！ {0}", name);
-    return {};
+    const bool staysInFolder = path.is_relative() && (path.empty() || *path.begin() != "..");
+    if (!staysInFolder) {
+        engine::LogWarning("路径为空！ {0}", name);
+        return {};
+    }
+    return pathInFolder(name);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@ namespace LOM::Ivra {
 
 namespace {
 
+/// Returns a sprite that shows the whole texture.
 SpriteAsset SpriteFromTexture(TextureAsset texture) {
     const SpriteAsset sprite = engine::ui::Sprite::Of(texture);
     sprite->part = {0, 0, static_cast<float>(texture->Width()), static_cast<float>(texture->Height())};
@@ -55,10 +56,13 @@ engine::Task<> BaseAssetsLoadManager::Load() {
         engine::LogWarning("路径为空！");
         co_return;
     }
-    if (!folders::ShouldSaveCopies() || engine::files::Exists(m_uri)) {
+    // On phones, `m_uri` is the path of a copy, which is missing before the first read.
+    const bool isCopyMissing = folders::ShouldSaveCopies() && !engine::files::Exists(m_uri);
+    if (!isCopyMissing) {
         co_await AssetsLoad(m_uri);
         co_return;
     }
+
     co_await AssetsLoad(folders::ShippedFileUrl(m_folder + FileName()));
     if (!m_isError)
         engine::CatchAndLog("Can't save a copy of a file", [&] { engine::files::Write(m_uri, m_bytes); });
@@ -76,7 +80,10 @@ engine::Task<> LoadTexture2DManager::AssetsLoad_OrbixWebRequest(std::string uri)
 
 engine::Task<> LoadSpriteManager::AssetsLoad_OrbixWebRequest(std::string uri) {
     co_await LoadTexture2DManager::AssetsLoad_OrbixWebRequest(std::move(uri));
-    m_resultDic[FileName()] = m_isError ? SpriteAsset() : SpriteFromTexture(m_texture2Ds[FileName()]);
+    // If loading failed, store null, so that the image isn't read again.
+    SpriteAsset sprite;
+    if (!m_isError) sprite = SpriteFromTexture(m_texture2Ds[FileName()]);
+    m_resultDic[FileName()] = std::move(sprite);
 }
 
 void LoadSpriteManager::AddOnlineSprite(const std::string& path, SpriteAsset sprite) {

@@ -77,9 +77,11 @@ public:
     }
     /// Loads `path` and passes the result to `action`. If another load is running, waits for it first.
     virtual engine::Task<> Load(std::string path, Action action = {}) {
-        while (!m_turn.expired()) co_await engine::NextFrame();
-        const auto turn = std::make_shared<bool>();
-        m_turn = turn;
+        while (!m_runningLoad.expired()) co_await engine::NextFrame();
+        // This object lives until the task ends, so other loads wait until then.
+        const auto thisLoad = std::make_shared<bool>();
+        m_runningLoad = thisLoad;
+
         SetFileName(path);
         co_await Load(std::move(action));
     }
@@ -88,7 +90,8 @@ protected:
     std::unordered_map<std::string, R> m_resultDic;
 
 private:
-    std::weak_ptr<bool> m_turn;
+    /// Expires when the load that is running has ended. The value that it points to has no meaning.
+    std::weak_ptr<bool> m_runningLoad;
 };
 
 using SpriteAsset = engine::Asset<engine::ui::Sprite>;

@@ -8,9 +8,12 @@ namespace LOM::Ivra {
 void BlendShapeModel::OnStarted() {
     m_started = true;
     for (engine::SkinnedMeshRenderer* face : Owner().GetComponentsBelow<engine::SkinnedMeshRenderer>()) {
-        const size_t shapes = face->Mesh() ? std::min(face->Mesh()->BlendShapeCount(), Count) : 0;
-        for (size_t slot = 0; slot < shapes; ++slot) {
-            if (!face->Mesh()->BlendShapeName(slot).empty()) m_renderers[slot].emplace_back(face);
+        if (!face->Mesh()) continue;
+        const size_t shapeCount = std::min(face->Mesh()->BlendShapeCount(), Count);
+        for (size_t shape = 0; shape < shapeCount; ++shape) {
+            // An empty name stands for a shape that the mesh doesn't have.
+            const bool hasShape = !face->Mesh()->BlendShapeName(shape).empty();
+            if (hasShape) m_renderers[shape].emplace_back(face);
         }
     }
 }
@@ -24,17 +27,24 @@ void BlendShapeModel::SetShapeWeight(size_t index, float value) {
 void BlendShapeModel::SetBlendShapeValue(int32_t index, float value) {
     if (index < 0 || static_cast<size_t>(index) >= Count)
         throw std::out_of_range("A face has no shape " + std::to_string(index));
+    // Until the component has started, it doesn't know the meshes.
     if (!m_started) return;
-    if (m_renderers[static_cast<size_t>(index)].empty())
+
+    const auto shape = static_cast<size_t>(index);
+    if (m_renderers[shape].empty())
         throw std::out_of_range("No mesh has the shape " + engine::EnumName(BlendShapeName(index)));
-    SetShapeWeight(static_cast<size_t>(index), value);
+    SetShapeWeight(shape, value);
 }
 
 std::optional<BlendShapeName> BlendShapeModel::ShapeOf(std::string_view name) {
-    std::string known(name);
-    if (known.empty() || !std::islower(static_cast<unsigned char>(known.front()))) return std::nullopt;
-    known.front() = static_cast<char>(std::toupper(static_cast<unsigned char>(known.front())));
-    return engine::EnumByName<BlendShapeName>(known);
+    if (name.empty()) return std::nullopt;
+    const auto firstLetter = static_cast<unsigned char>(name.front());
+    if (!std::islower(firstLetter)) return std::nullopt;
+
+    // The enumerator has the same name, but begins with a capital letter.
+    std::string enumerator(name);
+    enumerator.front() = static_cast<char>(std::toupper(firstLetter));
+    return engine::EnumByName<BlendShapeName>(enumerator);
 }
 
 void BlendShapeModel::SetBlendShapeValue(const std::string& name, float value) {

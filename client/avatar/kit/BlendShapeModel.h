@@ -54,6 +54,7 @@ protected:
     void SetShapeWeight(size_t index, float value);
 
 private:
+    /// The meshes that have each shape. The index is the BlendShapeName.
     std::array<std::vector<engine::Ref<engine::SkinnedMeshRenderer>>, Count> m_renderers;
     bool m_started = false;
 };

@@ -22,6 +22,7 @@ public:
         Entry& entry = m_dic[&owner];
         // Start a new entry if the old one belongs to a destroyed object that had the same address.
         if (entry.object != &owner) entry = {&owner, {}};
+
         std::any& list = entry.events[typeid(T)];
         if (!list.has_value()) list = List<T>();
         *std::any_cast<List<T>>(&list) += std::move(handler);
@@ -46,10 +47,14 @@ private:
         std::map<std::type_index, std::any> events;
     };
 
+    /// Returns the handlers for events of `owner` with data of the type `T`, or null if none were added.
     template <typename T>
     List<T>* Find(SceneObject& owner) {
         const auto entry = m_dic.find(&owner);
-        if (entry == m_dic.end() || entry->second.object != &owner) return nullptr;
+        if (entry == m_dic.end()) return nullptr;
+        // The entry may belong to a destroyed object that had the same address.
+        if (entry->second.object != &owner) return nullptr;
+
         const auto list = entry->second.events.find(typeid(T));
         return list == entry->second.events.end() ? nullptr : std::any_cast<List<T>>(&list->second);
     }

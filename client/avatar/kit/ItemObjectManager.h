@@ -118,15 +118,17 @@ public:
     void ShowItem(int32_t length) override {
         SetItemLenght(length);
         for (int32_t i = 0; i < std::max(this->m_count, length); ++i) {
-            const auto at = static_cast<size_t>(i);
-            const bool shows = i < length;
+            const auto index = static_cast<size_t>(i);
+            const bool wasShown = i < this->m_count;
+            const bool isShown = i < length;
             // Create the item if it doesn't exist yet, or if it was destroyed together with its panel.
-            if (!this->m_allItem[at]) {
-                if (shows) CreateObject(i);
-            } else if (m_allItemObj[at] && shows != (i < this->m_count)) {
-                m_allItemObj[at]->SetActive(shows);
+            const bool isMissing = !this->m_allItem[index];
+            if (isMissing) {
+                if (isShown) CreateObject(i);
+            } else if (m_allItemObj[index] && isShown != wasShown) {
+                m_allItemObj[index]->SetActive(isShown);
             }
-            if (shows) this->Item(i);
+            if (isShown) this->Item(i);
         }
         this->m_count = length;
         SetGrid(length);
@@ -148,13 +150,20 @@ void ToggleItemManager<T, R>::SetGrid(int32_t childCount) {
     using engine::ui::GridConstraint;
     if (!m_grid) return;
     const engine::ui::GridLayout& grid = *m_grid;
-    if (grid.constraint == GridConstraint::Flexible)
-        return engine::LogWarning("{0}的约束为：Flexibl！", grid.Owner().Name());
-    const int32_t across = std::max(grid.constraintCount, 1);
-    const auto lines = static_cast<float>((childCount + across - 1) / across);
+    if (grid.constraint == GridConstraint::Flexible) {
+        engine::LogWarning("{0}的约束为：Flexibl！", grid.Owner().Name());
+        return;
+    }
+
+    // With a fixed number of rows, the grid grows by columns, and the other way round. The last column or row
+    // may be incomplete, so round up.
+    const int32_t itemsPerLine = std::max(grid.constraintCount, 1);
+    const auto lines = static_cast<float>((childCount + itemsPerLine - 1) / itemsPerLine);
+    const bool growsByColumns = grid.constraint == GridConstraint::FixedRowCount;
+
     engine::RectangleTransform& panel = *engine::RectangleTransform::Of(grid.Owner());
     engine::Vector2 size = panel.Size();
-    if (grid.constraint == GridConstraint::FixedRowCount)
+    if (growsByColumns)
         size.x =
             grid.cellSize.x * lines + grid.spacing.x * (lines - 1) + grid.padding.left + grid.padding.right;
     else

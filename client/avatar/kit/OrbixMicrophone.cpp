@@ -32,8 +32,11 @@ engine::Task<> OrbixMicrophone::AskForPermission() {
 }
 
 void OrbixMicrophone::ChooseDevice() {
-    const auto devices = IsMicrophoneForbidden() ? std::vector<std::string>() : engine::Microphone::Devices();
-    if (std::ranges::find(devices, DeviceNameMIC) != devices.end()) return;
+    std::vector<std::string> devices;
+    if (!IsMicrophoneForbidden()) devices = engine::Microphone::Devices();
+
+    const bool isConnected = std::ranges::find(devices, DeviceNameMIC) != devices.end();
+    if (isConnected) return;
     DeviceNameMIC = devices.empty() ? "" : devices.front();
 }
 
@@ -41,9 +44,10 @@ void OrbixMicrophone::Start() {
     End();
     // Choose again: since the last call, a microphone may have been plugged in or permitted.
     ChooseDevice();
-    m_recording = DeviceNameMIC.empty()
-                      ? nullptr
-                      : engine::Microphone::Open(DeviceNameMIC, false, LengthSec, Frequency);
+    if (DeviceNameMIC.empty())
+        m_recording = nullptr;
+    else
+        m_recording = engine::Microphone::Open(DeviceNameMIC, /*loop=*/false, LengthSec, Frequency);
     if (!m_recording) engine::LogWarning("There is no microphone to record from");
 }
 
@@ -52,12 +56,16 @@ void OrbixMicrophone::End() {
 }
 
 float OrbixMicrophone::GetVolume() const {
+    constexpr float MaxVolume = 99;
     /// Number of samples from which the volume is measured.
     constexpr size_t Window = 128;
-    if (!m_recording || !m_recording->Running() || m_recording->Position() <= Window) return 0;
+    const bool isRecording = m_recording && m_recording->Running();
+    if (!isRecording || m_recording->Position() <= Window) return 0;
+
     float samples[Window] = {};
     m_recording->Clip()->Read(m_recording->Position() - Window - 1, samples);
-    return 99 * std::max(0.0f, *std::max_element(std::begin(samples), std::end(samples)));
+    const float peak = *std::max_element(std::begin(samples), std::end(samples));
+    return MaxVolume * std::max(0.0f, peak);
 }
 
 }  // namespace LOM::Ivra

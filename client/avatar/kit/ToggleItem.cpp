@@ -16,11 +16,14 @@ ToggleItem::~ToggleItem() {
 void ToggleItem::SetIsOnWithoutNotify(bool value) {
     // The group turns off the toggle that is on now, but OnValueChanged() isn't called for it. So make that
     // toggle interactable here.
-    if (const engine::ui::ToggleGroup* group = m_toggle->Group(); value && group) {
+    const engine::ui::ToggleGroup* group = m_toggle->Group();
+    if (value && group) {
         for (engine::ui::Toggle* other : group->Owner().GetComponentsBelow<engine::ui::Toggle>()) {
-            if (other->Group() == group && other->IsOn()) other->SetInteractable(true);
+            const bool willBeTurnedOff = other->Group() == group && other->IsOn();
+            if (willBeTurnedOff) other->SetInteractable(true);
         }
     }
+
     m_toggle->SetIsOnWithoutNotify(value);
     m_toggle->SetInteractable(!value);
 }

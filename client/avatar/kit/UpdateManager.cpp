@@ -16,30 +16,35 @@ engine::Task<> UpdateManager::Run() {
     }
 }
 
-void UpdateManager::AddTimerEndEvents(float timingtime, Callback events) {
-    const auto own = std::make_shared<Callback>();
-    *own = [this, own, events = std::move(events), end = engine::Now() + timingtime] {
+void UpdateManager::AddTimerEndEvents(float delay, Callback callback) {
+    // The timer is a callback that checks the time in every frame. It captures a pointer to itself, so that
+    // it can remove itself when the time has come.
+    const auto timer = std::make_shared<Callback>();
+    *timer = [this, timer, callback = std::move(callback), end = engine::Now() + delay] {
         if (engine::Now() < end) return;
-        // Remove the timer first, so that it doesn't fire again if `events` throws. `check` keeps this lambda
-        // alive until it returns.
-        const Callback check = std::exchange(*own, nullptr);
-        RemoveCallBack(check);
-        events();
+
+        // Remove the timer first, so that it doesn't fire again if `callback` throws. `self` keeps this
+        // lambda alive until it returns.
+        const Callback self = std::exchange(*timer, nullptr);
+        RemoveCallBack(self);
+        callback();
     };
-    m_update += *own;
+    m_update += *timer;
 }
 
-UpdateManager::Callback UpdateManager::AddTimerUpdateEvents(float timingtime, Callback events) {
-    Callback check = [events = std::move(events), timingtime, next = engine::Now() + timingtime]() mutable {
+UpdateManager::Callback UpdateManager::AddTimerUpdateEvents(float interval, Callback callback) {
+    // The timer is a callback that checks the time in every frame.
+    Callback timer = [callback = std::move(callback), interval, next = engine::Now() + interval]() mutable {
         if (engine::Now() < next) return;
-        next = engine::Now() + timingtime;
-        events();
+        next = engine::Now() + interval;
+        callback();
     };
-    m_update += check;
-    return check;
+    m_update += timer;
+    return timer;
 }
 
 const engine::Seconds& CoroWaitManager::GetWaitForSeconds(float time) {
+    // Like the singletons, the map is never destroyed.
     static std::map<float, engine::Seconds>& waits = *new std::map<float, engine::Seconds>;
     return waits.try_emplace(time, time).first->second;
 }

@@ -19,11 +19,11 @@ public:
     /// removes callbacks, this takes effect in the next run.
     void RunCallBack() { m_update.Raise(); }
 
-    /// Calls `events` once, `timingtime` seconds from now.
-    void AddTimerEndEvents(float timingtime, Callback events);
-    /// Calls `events` every `timingtime` seconds. Calls that were missed during a long frame aren't made up
+    /// Calls `callback` once, `delay` seconds from now.
+    void AddTimerEndEvents(float delay, Callback callback);
+    /// Calls `callback` every `interval` seconds. Calls that were missed during a long frame aren't made up
     /// for. To stop the timer, pass the result to RemoveCallBack().
-    Callback AddTimerUpdateEvents(float timingtime, Callback events);
+    Callback AddTimerUpdateEvents(float interval, Callback callback);
 
 private:
     friend InnerClassSingleton;

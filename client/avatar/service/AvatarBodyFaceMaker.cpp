@@ -16,25 +16,36 @@ using engine::Vector3;
 
 namespace {
 
+/// Returns whether ParseFloat() has rejected `text` because the number is out of a float's range, and not
+/// because the text isn't a number.
+bool IsOutOfRange(std::string_view text) {
+    // from_chars() accepts neither spaces nor a plus sign before the number.
+    text = engine::Trim(text);
+    if (text.starts_with('+')) text.remove_prefix(1);
+    float ignored = 0;
+    const auto result = std::from_chars(text.data(), text.data() + text.size(), ignored);
+    return result.ec == std::errc::result_out_of_range;
+}
+
 /// Parses a number. Returns 0 if `text` isn't a number, and UnsetNumber if the number is too large for a
 /// float.
 float ReadAxis(std::string_view text) {
     if (const auto number = engine::ParseFloat(text)) return *number;
-    text = engine::Trim(text);
-    if (text.starts_with('+')) text.remove_prefix(1);
-    float none = 0;
-    const bool tooLarge =
-        std::from_chars(text.data(), text.data() + text.size(), none).ec == std::errc::result_out_of_range;
-    return tooLarge ? Config::Define::Avatar::UnsetNumber : 0;
+    return IsOutOfRange(text) ? Config::Define::Avatar::UnsetNumber : 0;
 }
 
-using Getter = Vector3 (Transform::*)() const;
-using Setter = void (Transform::*)(Vector3);
+constexpr int32_t AllAxes = 3;
 
-void SetAxis(Transform* bone, Getter read, Setter write, float value, int32_t flag) {
-    if (!bone || !std::isfinite(value) || std::abs(value) == std::numeric_limits<float>::max()) return;
-    Vector3 vector = (bone->*read)();
-    switch (flag) {
+/// Returns whether SetLocalPosition(), SetLocalRotation() and SetLocalScale() accept these arguments.
+bool CanSet(const Transform* bone, float value, int32_t axis) {
+    const bool isUnset = std::abs(value) == std::numeric_limits<float>::max();
+    const bool isAxis = axis >= 0 && axis <= AllAxes;
+    return bone && std::isfinite(value) && !isUnset && isAxis;
+}
+
+/// Returns `vector` with `value` on one axis, or on all of them if `axis` is 3.
+Vector3 WithAxis(Vector3 vector, float value, int32_t axis) {
+    switch (axis) {
         case 0:
             vector.x = value;
             break;
@@ -44,126 +55,152 @@ void SetAxis(Transform* bone, Getter read, Setter write, float value, int32_t fl
         case 2:
             vector.z = value;
             break;
-        case 3:
+        case AllAxes:
             vector = {value, value, value};
             break;
-        default:
-            return;
     }
-    (bone->*write)(vector);
+    return vector;
+}
+
+/// Passes x, y and z of `values` to `setAxis`, each divided by `divisor`. Skips those that are UnsetNumber.
+void SetAxes(Transform* bone, const Vector3& values, float divisor,
+             void (*setAxis)(Transform* bone, float value, int32_t axis)) {
+    int32_t axis = 0;
+    for (const float value : {values.x, values.y, values.z}) {
+        if (value != Config::Define::Avatar::UnsetNumber) setAxis(bone, value / divisor, axis);
+        ++axis;
+    }
 }
 
 }  // namespace
 
-void AvatarBodyFaceMaker::MakeBodyFace(const BoneMap& boneDic, const BoneList& boneArr,
-                                       const NameIndex& nameDic, Transform* rotateRoot,
-                                       const std::string& jsonData, const Callback& callback, float nfactor) {
-    if (!HasBones(boneDic, boneArr, nameDic)) {
+void AvatarBodyFaceMaker::MakeBodyFace(const BoneMap& bonesByName, const BoneList& bonesByIndex,
+                                       const NameIndex& indexByName, Transform* rotateRoot,
+                                       const std::string& shapeText, const Callback& callback,
+                                       float divisor) {
+    if (!HasBones(bonesByName, bonesByIndex, indexByName)) {
         LogWithStack(Severity::Error,
                      "@AvatarBodyFaceMaker Refresh Error, boneDic, boneArr or nameDic invalid!!\n ");
-        return callback(-1);
+        return callback(Failed);
     }
     try {
-        if (const auto shape = ReadBodyFace(jsonData))
-            Apply(*shape, boneDic, boneArr, nameDic, rotateRoot, nfactor);
+        // A text with too few pieces changes nothing, but isn't an error.
+        if (const auto shape = ReadBodyFace(shapeText))
+            Apply(*shape, bonesByName, bonesByIndex, indexByName, rotateRoot, divisor);
     } catch (const std::exception& error) {
         engine::LogError("Can't read the shape of an avatar, so it keeps its current one: {0}", error.what());
-        return callback(-1);
+        return callback(Failed);
     }
-    callback(1);
+    callback(Succeeded);
 }
 
 /// Reads the whole text before any bone is changed, and throws if any part is invalid. So a damaged text,
 /// which may come from another user, never leaves an avatar half changed.
-std::optional<AvatarBodyFaceMaker::BodyFace> AvatarBodyFaceMaker::ReadBodyFace(const std::string& jsonData) {
-    const std::vector<std::string> pieces = engine::Split(jsonData, "#");
-    if (pieces.size() < 3) return {};
-    const JsonData members = JsonData::Parse(pieces[0]);
-    if (!members.IsObject()) throw engine::JsonError("The bones aren't an object");
+std::optional<AvatarBodyFaceMaker::BodyFace> AvatarBodyFaceMaker::ReadBodyFace(const std::string& shapeText) {
+    // The pieces are the bones, the root's height and the colours. This class doesn't use the colours.
+    const std::vector<std::string> pieces = engine::Split(shapeText, "#");
+    if (pieces.size() < 3) return std::nullopt;
+
+    const JsonData bones = JsonData::Parse(pieces[0]);
+    if (!bones.IsObject()) throw engine::JsonError("The bones aren't an object");
     BodyFace shape;
-    for (size_t i = 0; i < members.Count(); ++i) {
-        const JsonData& member = members.At(std::to_string(i));
-        const auto vector = [&](const char* name) { return GetVec3ByString(member.At(name).AsText()); };
-        shape.bones.push_back({.controlName = member.At("controlname").AsText(),
-                               .position = vector("position"),
-                               .rotation = vector("rotation"),
-                               .scale = vector("scale")});
+    for (size_t i = 0; i < bones.Count(); ++i) {
+        // The members are named "0", "1" and so on.
+        const JsonData& bone = bones.At(std::to_string(i));
+        const auto readVector = [&](const char* name) { return GetVec3ByString(bone.At(name).AsText()); };
+        shape.bones.push_back({.controlName = bone.At("controlname").AsText(),
+                               .position = readVector("position"),
+                               .rotation = readVector("rotation"),
+                               .scale = readVector("scale")});
     }
-    const auto number = engine::ParseFloat(pieces[1]);
-    if (!number) throw engine::JsonError("The root's height is no number");
-    shape.height = *number;
+
+    const auto height = engine::ParseFloat(pieces[1]);
+    if (!height) throw engine::JsonError("The root's height is no number");
+    shape.height = *height;
     return shape;
 }
 
-void AvatarBodyFaceMaker::Apply(const BodyFace& shape, const BoneMap& boneDic, const BoneList& boneArr,
-                                const NameIndex& nameDic, Transform* rotateRoot, float nfactor) {
-    for (const BoneItem& item : shape.bones)
-        SetBoneValue(GetBoneFromParam(item.controlName, boneDic, boneArr, nameDic), item, nfactor);
+void AvatarBodyFaceMaker::Apply(const BodyFace& shape, const BoneMap& bonesByName,
+                                const BoneList& bonesByIndex, const NameIndex& indexByName,
+                                Transform* rotateRoot, float divisor) {
+    for (const BoneItem& item : shape.bones) {
+        const auto bone = GetBoneFromParam(item.controlName, bonesByName, bonesByIndex, indexByName);
+        SetBoneValue(bone, item, divisor);
+    }
     if (rotateRoot) rotateRoot->SetLocalPosition({0, shape.height, 0});
 }
 
-void AvatarBodyFaceMaker::MakeBodyFace(const BoneMap& boneDic, const BoneList& boneArr,
-                                       const NameIndex& nameDic, Transform* rotateRoot, Transform* footSteps,
-                                       Transform* foottoe, const std::vector<BoneItem>& boneItemList,
-                                       const Callback& callback, float nfactor) {
-    if (!HasBones(boneDic, boneArr, nameDic)) {
+void AvatarBodyFaceMaker::MakeBodyFace(const BoneMap& bonesByName, const BoneList& bonesByIndex,
+                                       const NameIndex& indexByName, Transform* rotateRoot,
+                                       Transform* footSteps, Transform* foottoe,
+                                       const std::vector<BoneItem>& boneItems, const Callback& callback,
+                                       float divisor) {
+    if (!HasBones(bonesByName, bonesByIndex, indexByName)) {
         LogWithStack(Severity::Error,
                      "@AvatarBodyFaceMaker MakeBodyFace Error, boneDic, boneArr or nameDic invalid!!\n ");
-        return callback(-1);
+        return callback(Failed);
     }
-    for (const BoneItem& item : boneItemList)
-        SetBoneValue(GetBoneFromParam(item.controlName, boneDic, boneArr, nameDic), item, nfactor);
+    for (const BoneItem& item : boneItems) {
+        const auto bone = GetBoneFromParam(item.controlName, bonesByName, bonesByIndex, indexByName);
+        SetBoneValue(bone, item, divisor);
+    }
     StandOnFeet(rotateRoot, footSteps, foottoe);
-    callback(1);
+    callback(Succeeded);
 }
 
 engine::Maybe<Transform> AvatarBodyFaceMaker::GetBoneFromParam(const std::string& boneName,
-                                                               const BoneMap& boneDic,
-                                                               const BoneList& boneArr,
-                                                               const NameIndex& nameDic) {
-    if (!boneDic.empty()) {
-        const auto bone = boneDic.find(boneName);
-        return bone == boneDic.end() ? nullptr : bone->second.Get();
+                                                               const BoneMap& bonesByName,
+                                                               const BoneList& bonesByIndex,
+                                                               const NameIndex& indexByName) {
+    if (!bonesByName.empty()) {
+        const auto bone = bonesByName.find(boneName);
+        return bone == bonesByName.end() ? nullptr : bone->second.Get();
     }
-    const auto index = nameDic.find(boneName);
-    if (index == nameDic.end() || index->second < 0) return nullptr;
-    const auto place = static_cast<size_t>(index->second);
-    return place < boneArr.size() ? boneArr[place].Get() : nullptr;
+
+    // Without a map of bones, `indexByName` has the bone's index in `bonesByIndex`.
+    const auto found = indexByName.find(boneName);
+    if (found == indexByName.end() || found->second < 0) return nullptr;
+    const auto index = static_cast<size_t>(found->second);
+    return index < bonesByIndex.size() ? bonesByIndex[index].Get() : nullptr;
 }
 
-void AvatarBodyFaceMaker::SetBoneValue(Transform* bone, const BoneItem& boneItem, float nfactor) {
-    const auto apply = [&](const Vector3& values, void (*set)(Transform*, float, int32_t)) {
-        int32_t axis = 0;
-        for (const float value : {values.x, values.y, values.z}) {
-            if (value != Config::Define::Avatar::UnsetNumber) set(bone, value / nfactor, axis);
-            ++axis;
-        }
-    };
-    apply(boneItem.position, &SetLocalPosition);
-    apply(boneItem.rotation, &SetLocalRotation);
-    apply(boneItem.scale, &SetLocalScale);
+void AvatarBodyFaceMaker::SetBoneValue(Transform* bone, const BoneItem& boneItem, float divisor) {
+    SetAxes(bone, boneItem.position, divisor, &SetLocalPosition);
+    SetAxes(bone, boneItem.rotation, divisor, &SetLocalRotation);
+    SetAxes(bone, boneItem.scale, divisor, &SetLocalScale);
 }
 
 void AvatarBodyFaceMaker::StandOnFeet(Transform* rotateRoot, const Transform* footSteps,
                                       const Transform* foottoe) {
-    if (rotateRoot && footSteps && foottoe)
-        rotateRoot->SetLocalPosition({0, footSteps->Position().y - foottoe->Position().y, 0});
+    if (!rotateRoot || !footSteps || !foottoe) return;
+    const float height = footSteps->Position().y - foottoe->Position().y;
+    rotateRoot->SetLocalPosition({0, height, 0});
 }
 
-void AvatarBodyFaceMaker::SetLocalPosition(Transform* bone, float value, int32_t flag) {
-    SetAxis(bone, &Transform::LocalPosition, &Transform::SetLocalPosition, value, flag);
-}
-void AvatarBodyFaceMaker::SetLocalRotation(Transform* bone, float value, int32_t flag) {
-    SetAxis(bone, &Transform::LocalEuler, &Transform::SetLocalEuler, value, flag);
-}
-void AvatarBodyFaceMaker::SetLocalScale(Transform* bone, float value, int32_t flag) {
-    SetAxis(bone, &Transform::LocalScale, &Transform::SetLocalScale, value, flag);
+void AvatarBodyFaceMaker::SetLocalPosition(Transform* bone, float value, int32_t axis) {
+    if (!CanSet(bone, value, axis)) return;
+    bone->SetLocalPosition(WithAxis(bone->LocalPosition(), value, axis));
 }
 
-Vector3 AvatarBodyFaceMaker::GetVec3ByString(std::string_view sVec3) {
-    const size_t begin = sVec3.find_first_not_of(' '), end = sVec3.find_last_not_of(' ');
-    if (begin == end) return Config::Define::Avatar::UnsetVector;
-    const auto pieces = engine::Split(sVec3.substr(begin + 1, end - begin - 1), ",");
+void AvatarBodyFaceMaker::SetLocalRotation(Transform* bone, float value, int32_t axis) {
+    if (!CanSet(bone, value, axis)) return;
+    bone->SetLocalEuler(WithAxis(bone->LocalEuler(), value, axis));
+}
+
+void AvatarBodyFaceMaker::SetLocalScale(Transform* bone, float value, int32_t axis) {
+    if (!CanSet(bone, value, axis)) return;
+    bone->SetLocalScale(WithAxis(bone->LocalScale(), value, axis));
+}
+
+Vector3 AvatarBodyFaceMaker::GetVec3ByString(std::string_view text) {
+    // The first and the last character that isn't a space are the brackets.
+    const size_t opening = text.find_first_not_of(' ');
+    const size_t closing = text.find_last_not_of(' ');
+    // They are the same in a text with a single character, and both npos in an empty one.
+    if (opening == closing) return Config::Define::Avatar::UnsetVector;
+
+    const std::string_view numbers = text.substr(opening + 1, closing - opening - 1);
+    const std::vector<std::string> pieces = engine::Split(numbers, ",");
     if (pieces.size() != 3) return Config::Define::Avatar::UnsetVector;
     return {ReadAxis(pieces[0]), ReadAxis(pieces[1]), ReadAxis(pieces[2])};
 }

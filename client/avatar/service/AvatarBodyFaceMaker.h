@@ -15,9 +15,9 @@ namespace Telvo::Zuzi::QEL::Avatar {
 ///
 ///     {"0":{"controlname":"nose","position":"(0,150,0)","rotation":"","scale":"(12000,10000,10000)"}}#0.02#
 ///
-/// The numbers in the table are the bone's local values times `nfactor`, with angles in degrees. The height
-/// isn't multiplied. An empty vector, or UnsetNumber for one axis, leaves the bone's value as it is. So reset
-/// the bones before you change from one shape to another.
+/// The numbers in the table, divided by `divisor`, are the bone's local values, with angles in degrees. The
+/// height isn't divided. An empty vector, or UnsetNumber for one axis, leaves the bone's value as it is. So
+/// reset the bones before you change from one shape to another.
 ///
 /// Bones are looked up by name in a map, or by index in an array if the map is empty. Unknown names are
 /// skipped. The functions call their callback once, before they return: with 1 on success, or with -1 if
@@ -33,20 +33,23 @@ public:
     using Callback = std::function<void(int32_t)>;
 
     static constexpr float Factor = 10000;
+    /// The values that callbacks get.
+    static constexpr int32_t Succeeded = 1, Failed = -1;
 
     // --- Shapes from a text. A text with fewer than three pieces is valid, but changes nothing
 
-    static void MakeBodyFace(const BoneMap& boneDic, Transform* rotateRoot, const std::string& jsonData,
-                             const Callback& callback, float nfactor = Factor) {
-        MakeBodyFace(boneDic, {}, {}, rotateRoot, jsonData, callback, nfactor);
+    static void MakeBodyFace(const BoneMap& bonesByName, Transform* rotateRoot, const std::string& shapeText,
+                             const Callback& callback, float divisor = Factor) {
+        MakeBodyFace(bonesByName, {}, {}, rotateRoot, shapeText, callback, divisor);
     }
-    static void MakeBodyFace(const BoneList& boneArr, const NameIndex& nameDic, Transform* rotateRoot,
-                             const std::string& jsonData, const Callback& callback, float nfactor = Factor) {
-        MakeBodyFace({}, boneArr, nameDic, rotateRoot, jsonData, callback, nfactor);
+    static void MakeBodyFace(const BoneList& bonesByIndex, const NameIndex& indexByName,
+                             Transform* rotateRoot, const std::string& shapeText, const Callback& callback,
+                             float divisor = Factor) {
+        MakeBodyFace({}, bonesByIndex, indexByName, rotateRoot, shapeText, callback, divisor);
     }
-    static void MakeBodyFace(const BoneMap& boneDic, const BoneList& boneArr, const NameIndex& nameDic,
-                             Transform* rotateRoot, const std::string& jsonData, const Callback& callback,
-                             float nfactor = Factor);
+    static void MakeBodyFace(const BoneMap& bonesByName, const BoneList& bonesByIndex,
+                             const NameIndex& indexByName, Transform* rotateRoot,
+                             const std::string& shapeText, const Callback& callback, float divisor = Factor);
 
     /// A shape that was read from a text. MakeBodyFace() reads the text with ReadBodyFace() and then calls
     /// Apply().
@@ -56,42 +59,44 @@ public:
     };
     /// Reads a shape from its text. Throws if the text is invalid. Returns std::nullopt if the text is valid
     /// but doesn't change the avatar. Any thread may call this.
-    static std::optional<BodyFace> ReadBodyFace(const std::string& jsonData);
-    static void Apply(const BodyFace& shape, const BoneMap& boneDic, const BoneList& boneArr,
-                      const NameIndex& nameDic, Transform* rotateRoot, float nfactor = Factor);
+    static std::optional<BodyFace> ReadBodyFace(const std::string& shapeText);
+    static void Apply(const BodyFace& shape, const BoneMap& bonesByName, const BoneList& bonesByIndex,
+                      const NameIndex& indexByName, Transform* rotateRoot, float divisor = Factor);
 
     // --- Shapes from a list. If `footSteps` and `foottoe` are given, the root's height is computed from them
 
-    static void MakeBodyFace(const AvatarBonesData& bonesData, const std::vector<BoneItem>& boneItemList,
-                             const Callback& callback, float nfactor = Factor) {
+    static void MakeBodyFace(const AvatarBonesData& bonesData, const std::vector<BoneItem>& boneItems,
+                             const Callback& callback, float divisor = Factor) {
         MakeBodyFace(bonesData.BoneDic, bonesData.BoneArr, bonesData.NameDic, bonesData.RotateRoot.Get(),
-                     bonesData.Footsteps.Get(), bonesData.Foottoe.Get(), boneItemList, callback, nfactor);
+                     bonesData.Footsteps.Get(), bonesData.Foottoe.Get(), boneItems, callback, divisor);
     }
-    static void MakeBodyFace(const BoneMap& boneDic, const BoneList& boneArr, const NameIndex& nameDic,
-                             Transform* rotateRoot, Transform* footSteps, Transform* foottoe,
-                             const std::vector<BoneItem>& boneItemList, const Callback& callback,
-                             float nfactor = Factor);
+    static void MakeBodyFace(const BoneMap& bonesByName, const BoneList& bonesByIndex,
+                             const NameIndex& indexByName, Transform* rotateRoot, Transform* footSteps,
+                             Transform* foottoe, const std::vector<BoneItem>& boneItems,
+                             const Callback& callback, float divisor = Factor);
 
     // --- Single steps of the functions above
 
-    static bool HasBones(const BoneMap& boneDic, const BoneList& boneArr, const NameIndex& nameDic) {
-        return !boneDic.empty() || (!boneArr.empty() && !nameDic.empty());
+    static bool HasBones(const BoneMap& bonesByName, const BoneList& bonesByIndex,
+                         const NameIndex& indexByName) {
+        return !bonesByName.empty() || (!bonesByIndex.empty() && !indexByName.empty());
     }
-    static engine::Maybe<Transform> GetBoneFromParam(const std::string& boneName, const BoneMap& boneDic,
-                                                     const BoneList& boneArr, const NameIndex& nameDic);
-    static void SetBoneValue(Transform* bone, const BoneItem& boneItem, float nfactor = Factor);
+    static engine::Maybe<Transform> GetBoneFromParam(const std::string& boneName, const BoneMap& bonesByName,
+                                                     const BoneList& bonesByIndex,
+                                                     const NameIndex& indexByName);
+    static void SetBoneValue(Transform* bone, const BoneItem& boneItem, float divisor = Factor);
     static void StandOnFeet(Transform* rotateRoot, const Transform* footSteps, const Transform* foottoe);
 
-    // `flag` selects the axis: 0 for x, 1 for y, 2 for z, 3 for all. The functions do nothing if `bone` is
+    // `axis` is 0 for x, 1 for y, 2 for z, and 3 for all of them. The functions do nothing if `bone` is
     // null, or if `value` is UnsetNumber, -UnsetNumber, infinite or NaN.
 
-    static void SetLocalPosition(Transform* bone, float value, int32_t flag);
-    static void SetLocalRotation(Transform* bone, float value, int32_t flag);
-    static void SetLocalScale(Transform* bone, float value, int32_t flag);
+    static void SetLocalPosition(Transform* bone, float value, int32_t axis);
+    static void SetLocalRotation(Transform* bone, float value, int32_t axis);
+    static void SetLocalScale(Transform* bone, float value, int32_t axis);
 
     /// Reads a text like "(1, 2, 3)". Returns UnsetVector unless there are three pieces. A piece that isn't a
     /// number becomes 0.
-    static engine::Vector3 GetVec3ByString(std::string_view sVec3);
+    static engine::Vector3 GetVec3ByString(std::string_view text);
 };
 
 }  // namespace Telvo::Zuzi::QEL::Avatar

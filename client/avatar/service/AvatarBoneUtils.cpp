@@ -6,43 +6,48 @@ namespace Telvo::Zuzi::QEL::Avatar {
 
 namespace {
 
-/// Moves bones back to the model's rest pose, but only those for whose names `chosen` returns true. `ratio`:
-/// the factor by which the stored rest pose was multiplied.
-template <typename Chosen>
-void ResetBones(int32_t staticId, engine::Transform* rootBone, float ratio, Chosen&& chosen) {
-    if (!rootBone || ratio == 0) return;
-    const auto& rest = Config::Define::Avatar::AvatarBoneIniData::GetIniBoneData(staticId, *rootBone);
-    rootBone->Owner().Walk(false, [&](engine::SceneObject& object) {
-        const auto bone = rest.find(object.Name());
-        if (bone == rest.end() || !chosen(object.Name())) return;
-        engine::Transform& place = object.Transform();
-        place.SetLocalPosition(bone->second.pos / ratio);
-        place.SetLocalScale(bone->second.scale / ratio);
-        place.SetLocalEuler(bone->second.rotation / ratio);
-    });
+/// Moves bones back to the model's rest pose, but only those for whose names `isSelected` returns true.
+/// `divisor`: the factor by which the stored rest pose was multiplied.
+template <typename IsSelected>
+void ResetBones(int32_t staticId, engine::Transform* rootBone, float divisor, IsSelected&& isSelected) {
+    if (!rootBone || divisor == 0) return;
+    const auto& restPose = Config::Define::Avatar::AvatarBoneIniData::GetIniBoneData(staticId, *rootBone);
+    const auto resetBone = [&](engine::SceneObject& object) {
+        const auto pose = restPose.find(object.Name());
+        if (pose == restPose.end() || !isSelected(object.Name())) return;
+
+        engine::Transform& bone = object.Transform();
+        bone.SetLocalPosition(pose->second.pos / divisor);
+        bone.SetLocalScale(pose->second.scale / divisor);
+        bone.SetLocalEuler(pose->second.rotation / divisor);
+    };
+    rootBone->Owner().Walk(/*withInactive=*/false, resetBone);
 }
 
 }  // namespace
 
-void AvatarBoneUtils::ResetBone(const Protocol::IAvatarModel* model, float ratio) {
-    if (model) ResetBone(model->StaticId(), model->RootBone(), ratio);
+void AvatarBoneUtils::ResetBone(const Protocol::IAvatarModel* model, float divisor) {
+    if (model) ResetBone(model->StaticId(), model->RootBone(), divisor);
 }
 
-void AvatarBoneUtils::ResetBone(int32_t staticId, engine::Transform* rootBone, float ratio) {
-    ResetBones(staticId, rootBone, ratio, [](const std::string&) { return true; });
+void AvatarBoneUtils::ResetBone(int32_t staticId, engine::Transform* rootBone, float divisor) {
+    const auto selectAll = [](const std::string&) { return true; };
+    ResetBones(staticId, rootBone, divisor, selectAll);
 }
 
 void AvatarBoneUtils::ResetBone(const Protocol::IAvatarModel* model, ControlType resetType,
-                                const std::set<std::string>& faceNodeSet, float ratio) {
-    if (model) ResetBone(model->StaticId(), model->RootBone(), resetType, faceNodeSet, ratio);
+                                const std::set<std::string>& faceBones, float divisor) {
+    if (model) ResetBone(model->StaticId(), model->RootBone(), resetType, faceBones, divisor);
 }
 
 void AvatarBoneUtils::ResetBone(int32_t staticId, engine::Transform* rootBone, ControlType resetType,
-                                const std::set<std::string>& faceNodeSet, float ratio) {
-    ResetBones(staticId, rootBone, ratio, [&](const std::string& name) {
-        return resetType ==
-               (faceNodeSet.contains(name) ? ControlType::CONTROL_HEAD : ControlType::CONTROL_BODY);
-    });
+                                const std::set<std::string>& faceBones, float divisor) {
+    const auto hasResetType = [&](const std::string& boneName) {
+        const ControlType boneType =
+            faceBones.contains(boneName) ? ControlType::CONTROL_HEAD : ControlType::CONTROL_BODY;
+        return boneType == resetType;
+    };
+    ResetBones(staticId, rootBone, divisor, hasResetType);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Avatar

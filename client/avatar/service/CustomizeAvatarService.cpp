@@ -9,58 +9,64 @@ using Maker = Avatar::AvatarBodyFaceMaker;
 
 namespace {
 
-float Mirrored(float value, Protocol::SYMMETRY_TYPE type) {
+/// Returns the value for the right bone of a pair whose left bone gets `value`.
+float ValueOfRightBone(float value, Protocol::SYMMETRY_TYPE type) {
     return type == Protocol::SYMMETRY_TYPE::SYMMETRY_TYPE_1 ? value : -value;
 }
 
 }  // namespace
 
-void CustomizeAvatarService::SetBonePosition(Transform* boneLeft, Transform* boneright, float value,
-                                             int32_t vectorIndex, SYMMETRY_TYPE type) {
-    Maker::SetLocalPosition(boneLeft, value, vectorIndex);
-    Maker::SetLocalPosition(boneright, Mirrored(value, type), vectorIndex);
+void CustomizeAvatarService::SetBonePosition(Transform* leftBone, Transform* rightBone, float value,
+                                             int32_t axis, SYMMETRY_TYPE type) {
+    Maker::SetLocalPosition(leftBone, value, axis);
+    Maker::SetLocalPosition(rightBone, ValueOfRightBone(value, type), axis);
 }
 
-void CustomizeAvatarService::SetBoneScale(Transform* boneLeft, Transform* boneright, float value,
-                                          int32_t vectorIndex, SYMMETRY_TYPE type) {
-    if (!boneLeft) return;
-    Maker::SetLocalScale(boneLeft, value, vectorIndex);
-    Maker::SetLocalScale(boneright, Mirrored(value, type), vectorIndex);
+void CustomizeAvatarService::SetBoneScale(Transform* leftBone, Transform* rightBone, float value,
+                                          int32_t axis, SYMMETRY_TYPE type) {
+    if (!leftBone) return;
+    Maker::SetLocalScale(leftBone, value, axis);
+    Maker::SetLocalScale(rightBone, ValueOfRightBone(value, type), axis);
 }
 
-void CustomizeAvatarService::SetBoneRotation(Transform* boneLeft, Transform* boneright, float value,
-                                             int32_t vectorIndex, SYMMETRY_TYPE type) {
-    Maker::SetLocalRotation(boneLeft, value, vectorIndex);
-    Maker::SetLocalRotation(boneright, Mirrored(value, type), vectorIndex);
+void CustomizeAvatarService::SetBoneRotation(Transform* leftBone, Transform* rightBone, float value,
+                                             int32_t axis, SYMMETRY_TYPE type) {
+    Maker::SetLocalRotation(leftBone, value, axis);
+    Maker::SetLocalRotation(rightBone, ValueOfRightBone(value, type), axis);
 }
 
 void CustomizeAvatarService::CustomizeAvatarByTemplate(ControlType controlType,
                                                        const AvatarBonesData& bonesData,
-                                                       const BoneItems& boneItemList,
-                                                       const std::set<std::string>& FaceNodeSet,
-                                                       const Callback& callback, float nfactor) {
+                                                       const BoneItems& boneItems,
+                                                       const std::set<std::string>& faceBones,
+                                                       const Callback& callback, float divisor) {
     if (!Maker::HasBones(bonesData.BoneDic, bonesData.BoneArr, bonesData.NameDic)) {
         Avatar::LogWithStack(engine::Severity::Error,
                              "@CustomizeAvatarService CustomizeAvatarByTemplate Error, boneDic, boneArr or "
                              "nameDic invalid!!\n ");
-        return callback(-1);
+        return callback(Maker::Failed);
     }
-    for (const auto& item : boneItemList) {
+
+    for (const auto& item : boneItems) {
         const auto bone = Maker::GetBoneFromParam(item.controlName, bonesData.BoneDic, bonesData.BoneArr,
                                                   bonesData.NameDic);
         if (!bone) continue;
-        const ControlType place = FaceNodeSet.contains(bone->Owner().Name()) ? ControlType::CONTROL_HEAD
-                                                                             : ControlType::CONTROL_BODY;
-        if (item.controlType == controlType || place == controlType) Maker::SetBoneValue(bone, item, nfactor);
+
+        // An item is selected by its own type or by that of its bone.
+        const bool isFaceBone = faceBones.contains(bone->Owner().Name());
+        const ControlType boneType = isFaceBone ? ControlType::CONTROL_HEAD : ControlType::CONTROL_BODY;
+        const bool isSelected = item.controlType == controlType || boneType == controlType;
+        if (isSelected) Maker::SetBoneValue(bone, item, divisor);
     }
+
     Maker::StandOnFeet(bonesData.RotateRoot.Get(), bonesData.Footsteps.Get(), bonesData.Foottoe.Get());
-    callback(1);
+    callback(Maker::Succeeded);
 }
 
-void CustomizeAvatarService::CustomizeAvatarByAvatarBonesData(const BoneItems& boneItemList,
+void CustomizeAvatarService::CustomizeAvatarByAvatarBonesData(const BoneItems& boneItems,
                                                               const AvatarBonesData& bonesData,
-                                                              const Callback& callback, float nfactor) {
-    Maker::MakeBodyFace(bonesData, boneItemList, callback, nfactor);
+                                                              const Callback& callback, float divisor) {
+    Maker::MakeBodyFace(bonesData, boneItems, callback, divisor);
 }
 
 }  // namespace Telvo::Zuzi::QEL::CustomizeAvatar

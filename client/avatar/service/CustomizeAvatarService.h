@@ -8,17 +8,17 @@ class CustomizeAvatarService final : public Protocol::ICustomizeAvatarService {
 public:
     using SYMMETRY_TYPE = Protocol::SYMMETRY_TYPE;
 
-    void SetBonePosition(Transform* boneLeft, Transform* boneright, float value, int32_t vectorIndex,
+    void SetBonePosition(Transform* leftBone, Transform* rightBone, float value, int32_t axis,
                          SYMMETRY_TYPE type) override;
-    void SetBoneScale(Transform* boneLeft, Transform* boneright, float value, int32_t vectorIndex,
+    void SetBoneScale(Transform* leftBone, Transform* rightBone, float value, int32_t axis,
                       SYMMETRY_TYPE type) override;
-    void SetBoneRotation(Transform* boneLeft, Transform* boneright, float value, int32_t vectorIndex,
+    void SetBoneRotation(Transform* leftBone, Transform* rightBone, float value, int32_t axis,
                          SYMMETRY_TYPE type) override;
     void CustomizeAvatarByTemplate(ControlType controlType, const AvatarBonesData& bonesData,
-                                   const BoneItems& boneItemList, const std::set<std::string>& FaceNodeSet,
-                                   const Callback& callback, float nfactor) override;
-    void CustomizeAvatarByAvatarBonesData(const BoneItems& boneItemList, const AvatarBonesData& bonesData,
-                                          const Callback& callback, float nfactor) override;
+                                   const BoneItems& boneItems, const std::set<std::string>& faceBones,
+                                   const Callback& callback, float divisor) override;
+    void CustomizeAvatarByAvatarBonesData(const BoneItems& boneItems, const AvatarBonesData& bonesData,
+                                          const Callback& callback, float divisor) override;
 };
 
 }  // namespace Telvo::Zuzi::QEL::CustomizeAvatar

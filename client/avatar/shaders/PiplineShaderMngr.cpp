@@ -9,17 +9,27 @@ namespace {
 
 // Blend factors, with the numbers from Shader.h.
 constexpr int32_t Zero = 0, One = 1, SourceAlpha = 5, OneMinusSourceAlpha = 10;
-constexpr int OwnQueue = -1, CutoutQueue = 2450, TransparentQueue = 3000;
+// Render queues. `ShaderQueue` stands for the queue of the material's shader.
+constexpr int ShaderQueue = -1, CutoutQueue = 2450, TransparentQueue = 3000;
 
+// Names of the shaders' properties, then of their keywords.
 constexpr const char *SourceBlend = "_SrcBlend", *TargetBlend = "_DstBlend", *WritesDepth = "_ZWrite";
 constexpr const char *CutsOut = "_ALPHATEST_ON", *Blends = "_ALPHABLEND_ON",
                      *Premultiplies = "_ALPHAPREMULTIPLY_ON";
 
-void SetBlending(engine::Material& material, int32_t source, int32_t target, bool writesDepth, int queue) {
-    material.SetInteger(SourceBlend, source);
-    material.SetInteger(TargetBlend, target);
-    material.SetInteger(WritesDepth, writesDepth);
-    material.SetRenderQueue(queue);
+/// How a material is combined with the picture behind it.
+struct BlendSettings {
+    /// Blend factors of the material's own colour and of the picture behind it.
+    int32_t source, target;
+    bool writesDepth;
+    int queue;
+};
+
+void SetBlending(engine::Material& material, const BlendSettings& settings) {
+    material.SetInteger(SourceBlend, settings.source);
+    material.SetInteger(TargetBlend, settings.target);
+    material.SetInteger(WritesDepth, settings.writesDepth);
+    material.SetRenderQueue(settings.queue);
 }
 
 /// Returns the shader in `slot`. If `slot` is null, first stores the shader `name` there.
@@ -42,33 +52,46 @@ void ForEachMaterialBelow(engine::SceneObject& root, Change&& change) {
 void PiplineShaderMngr::SetMaterialRenderingMode(const Material& material, RenderingMode renderingMode) {
     switch (renderingMode) {
         case RenderingMode::Opaque:
-            SetBlending(*material, One, Zero, true, OwnQueue);
+            // Unlike the other modes, this one leaves the keyword as it is.
+            SetBlending(*material,
+                        {.source = One, .target = Zero, .writesDepth = true, .queue = ShaderQueue});
             break;
         case RenderingMode::Cutout:
-            SetBlending(*material, One, Zero, true, CutoutQueue);
+            SetBlending(*material,
+                        {.source = One, .target = Zero, .writesDepth = true, .queue = CutoutQueue});
             material->EnableKeyword(CutsOut);
             break;
         case RenderingMode::Fade:
-            SetBlending(*material, SourceAlpha, OneMinusSourceAlpha, false, TransparentQueue);
+            SetBlending(*material, {.source = SourceAlpha,
+                                    .target = OneMinusSourceAlpha,
+                                    .writesDepth = false,
+                                    .queue = TransparentQueue});
             material->DisableKeyword(CutsOut);
             break;
         case RenderingMode::Transparent:
-            SetBlending(*material, One, OneMinusSourceAlpha, false, TransparentQueue);
+            SetBlending(*material, {.source = One,
+                                    .target = OneMinusSourceAlpha,
+                                    .writesDepth = false,
+                                    .queue = TransparentQueue});
             material->DisableKeyword(CutsOut);
             break;
     }
 }
 
 RenderingMode PiplineShaderMngr::GetRenderMode(const Material& material) {
-    const int32_t source = material->IntegerOrDefault(SourceBlend),
-                  target = material->IntegerOrDefault(TargetBlend),
-                  depth = material->IntegerOrDefault(WritesDepth);
+    const int32_t source = material->IntegerOrDefault(SourceBlend);
+    const int32_t target = material->IntegerOrDefault(TargetBlend);
+    const int32_t writesDepth = material->IntegerOrDefault(WritesDepth);
     const int queue = material->RenderQueue();
-    if (source == One && target == Zero && depth == 1 && queue == CutoutQueue) return RenderingMode::Cutout;
-    if (target == OneMinusSourceAlpha && depth == 0 && queue == TransparentQueue) {
-        if (source == SourceAlpha) return RenderingMode::Fade;
-        if (source == One) return RenderingMode::Transparent;
-    }
+
+    const bool isCutout = source == One && target == Zero && writesDepth == 1 && queue == CutoutQueue;
+    if (isCutout) return RenderingMode::Cutout;
+
+    // Fade and Transparent differ only in the factor of the material's own colour.
+    const bool showsBackground =
+        target == OneMinusSourceAlpha && writesDepth == 0 && queue == TransparentQueue;
+    if (showsBackground && source == SourceAlpha) return RenderingMode::Fade;
+    if (showsBackground && source == One) return RenderingMode::Transparent;
     return RenderingMode::Opaque;
 }
 
@@ -84,26 +107,32 @@ void PiplineShaderMngr::SetStandard(engine::SceneObject& root) {
     const Shader& shader = GetOrFindShader(StandardShader, "Standard");
     ForEachMaterialBelow(root, [&](engine::Material& material) {
         if (shader) material.SetShader(shader);
-        SetBlending(material, One, Zero, true, OwnQueue);
+        SetBlending(material, {.source = One, .target = Zero, .writesDepth = true, .queue = ShaderQueue});
         for (const char* keyword : {CutsOut, Blends, Premultiplies}) material.DisableKeyword(keyword);
     });
 }
 
-void PiplineShaderMngr::LoadUrpShaderNormal(bool isStandard2Urp, std::function<void()> callback) {
-    Shader& slot = isStandard2Urp ? UrpShader : StandardShader;
-    if (slot) return callback();
-    const char* key = isStandard2Urp ? "Assets/Avatar/Shader/MatCapUrp.shader"
-                                     : "Assets/Avatar/Shader/MatCapStandard.shader";
-    engine::Catalog::OfSpace().LoadAsset<engine::Shader>(key)->Then(
-        [&slot, key, callback = std::move(callback)](const engine::LoadRequestOf<Shader>& load) {
-            // Keep the shader that another call may have stored while this one was loading.
-            if (!slot) slot = load.Result();
-            if (slot)
-                callback();
-            else
-                engine::LogError("Can't load the shader {0}, so avatars keep their current ones: {1}", key,
-                                 load.Error());
-        });
+// Loads the avatars' own shader for either pipeline, not only for the scriptable one, then calls `callback`.
+void PiplineShaderMngr::LoadUrpShaderNormal(bool isUrp, std::function<void()> callback) {
+    // The loaded shader is kept here for later calls.
+    Shader& slot = isUrp ? UrpShader : StandardShader;
+    if (slot) {
+        callback();
+        return;
+    }
+
+    const char* key =
+        isUrp ? "Assets/Avatar/Shader/MatCapUrp.shader" : "Assets/Avatar/Shader/MatCapStandard.shader";
+    auto onLoaded = [&slot, key, callback = std::move(callback)](const engine::LoadRequestOf<Shader>& load) {
+        // Keep the shader that another call may have stored while this one was loading.
+        if (!slot) slot = load.Result();
+        if (slot)
+            callback();
+        else
+            engine::LogError("Can't load the shader {0}, so avatars keep their current ones: {1}", key,
+                             load.Error());
+    };
+    engine::Catalog::OfSpace().LoadAsset<engine::Shader>(key)->Then(std::move(onLoaded));
 }
 
 void PiplineShaderMngr::ChangeShaderByMaterial(const Shader& shader, const Material& material) {
@@ -121,22 +150,29 @@ void PiplineShaderMngr::ChangeShaderByRender(const Shader& shader, const Rendere
     for (const auto& renderer : allRender) {
         if (!renderer) continue;
         for (const Material& material : renderer->OwnMaterials()) {
+            // Eyebrows and navigation arrows keep their own shaders.
             const std::string name = material && material->Shader() ? material->Shader()->Name() : "";
-            if (name != "Custom/Unlit/NaviArrowM" && name != "Telvo/Avatar/EyebrowStandard")
-                ChangeShaderByMaterial(shader, material);
+            const bool keepsShader =
+                name == "Custom/Unlit/NaviArrowM" || name == "Telvo/Avatar/EyebrowStandard";
+            if (!keepsShader) ChangeShaderByMaterial(shader, material);
         }
     }
 }
 
 void PiplineShaderMngr::ChangeShader(bool isUrp, const Material& material) {
-    LoadUrpShaderNormal(isUrp, [isUrp, waiting = engine::WeakAsset<engine::Material>(material)] {
-        ChangeShaderByMaterial(isUrp ? UrpShader : StandardShader, waiting.Lock());
-    });
+    auto changeShader = [isUrp, weakMaterial = engine::WeakAsset<engine::Material>(material)] {
+        // This is null if the material was released while the shader was loading. Then nothing changes.
+        const Material stillUsed = weakMaterial.Lock();
+        ChangeShaderByMaterial(isUrp ? UrpShader : StandardShader, stillUsed);
+    };
+    LoadUrpShaderNormal(isUrp, std::move(changeShader));
 }
 
 void PiplineShaderMngr::ChangeShader(bool isUrp, const Renderers& allRender) {
-    LoadUrpShaderNormal(
-        isUrp, [isUrp, allRender] { ChangeShaderByRender(isUrp ? UrpShader : StandardShader, allRender); });
+    auto changeShaders = [isUrp, allRender] {
+        ChangeShaderByRender(isUrp ? UrpShader : StandardShader, allRender);
+    };
+    LoadUrpShaderNormal(isUrp, std::move(changeShaders));
 }
 
 }  // namespace Telvo::RenderPipelines

@@ -34,10 +34,10 @@ public:
     static void SetFadeByCustomShader(engine::SceneObject& root, float aphaneityValue);
     static void SetStandard(engine::SceneObject& root);
 
-    /// Loads the avatars' own shader, for the scriptable pipeline if `isStandard2Urp` is true, else for the
+    /// Loads the avatars' own shader, for the scriptable pipeline if `isUrp` is true, else for the
     /// standard one. Then calls `callback`: at once if the shader was already loaded, and never if it can't
     /// be loaded. In that case, the next call tries again.
-    static void LoadUrpShaderNormal(bool isStandard2Urp, std::function<void()> callback);
+    static void LoadUrpShaderNormal(bool isUrp, std::function<void()> callback);
     /// Changes the shader of a material, but keeps its main texture, render queue, tags and keywords. Does
     /// nothing if either argument is null.
     static void ChangeShaderByMaterial(const Shader& shader, const Material& material);

@@ -17,18 +17,21 @@ constexpr int32_t StandardAvatars[] = {100, 101};
 }  // namespace
 
 void ActionEmojData::SetAvatar(const std::string& avatars) {
-    m_named = ParseNumbers<int32_t>(avatars, ",");
-    m_avatar = avatars;
-    SetStandard_avatar(m_standard);
+    m_namedAvatars = ParseNumbers<int32_t>(avatars, ",");
+    m_avatarText = avatars;
+    // This also updates m_allAvatars.
+    SetStandard_avatar(m_hasStandardAvatars);
 }
 
 void ActionEmojData::SetStandard_avatar(bool standard) {
-    m_standard = standard;
-    m_avatars = m_named;
+    m_hasStandardAvatars = standard;
+    m_allAvatars = m_namedAvatars;
     if (!standard) return;
+
+    // The standard avatars come last, even if SetAvatar() has named them already.
     for (const int32_t avatar : StandardAvatars) {
-        std::erase(m_avatars, avatar);
-        m_avatars.push_back(avatar);
+        std::erase(m_allAvatars, avatar);
+        m_allAvatars.push_back(avatar);
     }
 }
 
@@ -38,14 +41,20 @@ void ActionEmojData::SetEndTime(int32_t endTime) {
 }
 
 bool ActionEmojData::IsOwned() const {
-    return m_endTime < 0 || (m_endTime > 0 && GetCurrentTime() / 1000 <= m_endTime);
+    const bool isForever = m_endTime < 0;
+    const bool isNever = m_endTime == 0;
+    if (isForever) return true;
+    if (isNever) return false;
+    return GetCurrentTime() / 1000 <= m_endTime;
 }
 
-void ActionEmojData::CheckIsNew() { m_new = IsOwned() && Preferences::Get().GetInt(PreferenceKey()) == 0; }
+/// Updates the result of IsNew().
+void ActionEmojData::CheckIsNew() { m_isNew = IsOwned() && Preferences::Get().GetInt(PreferenceKey()) == 0; }
 
+/// Removes the red dot of this emoji for good.
 void ActionEmojData::SetOldRedTip() {
     Preferences::Get().SetInt(PreferenceKey(), 1);
-    m_new = false;
+    m_isNew = false;
 }
 
 int64_t ActionEmojData::GetCurrentTime() {
@@ -74,6 +83,7 @@ void ActionEmojDataList::ParseJson(const std::string& jsonStr) {
     datas.clear();
     ForEachRow<ActionEmojDataList>(engine::JsonData::Parse(jsonStr), [this](const engine::JsonData& json) {
         datas.push_back(ActionEmojData::Parse(json));
+        // Not a loop index, but a member of the table: it counts the rows of all calls together.
         ++i;
     });
 }

@@ -42,12 +42,12 @@ public:
     /// Sets the ids of the avatars that can play the emoji, as a text like "1,2". Throws a JsonError for any
     /// other text.
     void SetAvatar(const std::string& avatars);
-    const std::string& Avatar() const { return m_avatar; }
+    const std::string& Avatar() const { return m_avatarText; }
     void SetStandard_avatar(bool standard);
-    bool Standard_avatar() const { return m_standard; }
+    bool Standard_avatar() const { return m_hasStandardAvatars; }
     /// Returns the ids of the avatars that can play the emoji. If Standard_avatar() is true, the list ends
     /// with the standard avatars, 100 and 101.
-    const std::vector<int32_t>& avatarList() const { return m_avatars; }
+    const std::vector<int32_t>& avatarList() const { return m_allAvatars; }
 
     /// Sets the time until which the user owns the emoji, in seconds since 1970. 0 means that the user
     /// doesn't own the emoji, a negative value that the user owns it forever.
@@ -55,7 +55,7 @@ public:
     bool IsOwned() const;
     /// Returns whether the emoji gets a red dot: the user owns it, and SetOldRedTip() has never been called
     /// for it on this device.
-    bool IsNew() const { return IsOwned() && m_new; }
+    bool IsNew() const { return IsOwned() && m_isNew; }
     void CheckIsNew();
     void SetOldRedTip();
 
@@ -64,13 +64,17 @@ public:
     static std::shared_ptr<ActionEmojData> Parse(const engine::JsonData& json);
 
 private:
+    /// Returns the name of the preference that is 1 once SetOldRedTip() has been called for this emoji.
     std::string PreferenceKey() const { return std::to_string(Item_id); }
 
-    std::string m_avatar;
-    bool m_standard = false, m_new = false;
-    /// `m_named`: the ids from SetAvatar(). `m_avatars`: these ids and, if `m_standard` is true, also those
-    /// of the standard avatars.
-    std::vector<int32_t> m_named, m_avatars;
+    /// The text from SetAvatar().
+    std::string m_avatarText;
+    bool m_hasStandardAvatars = false;
+    /// Result of the last CheckIsNew(). False after SetOldRedTip().
+    bool m_isNew = false;
+    /// `m_namedAvatars`: the ids from SetAvatar(). `m_allAvatars`: these ids and, if `m_hasStandardAvatars`
+    /// is true, also those of the standard avatars.
+    std::vector<int32_t> m_namedAvatars, m_allAvatars;
     int32_t m_endTime = 0;
 };
 

@@ -16,6 +16,8 @@ namespace {
 std::shared_ptr<CollectionRewardData> ReadReward(const JsonData& json) {
     const auto reward = std::make_shared<CollectionRewardData>();
     ReadField(json, "stagenum", reward->collectionRequireCount);
+
+    // The items have the form "id=count|id=count".
     const std::string text = json.GetValue("rewards", "");
     for (const std::string& part : engine::Split(text, "|")) {
         const std::vector<std::string> pieces = engine::Split(part, "=");
@@ -34,9 +36,10 @@ void CollectionData::ParseJson(const std::string& jsonStr) {
         ReadField(json, "id", tab->tabId);
         ReadField(json, "name", tab->tabName);
         for (const JsonData& reward : ListAt(json, "stage_rewards")) {
-            tab->rewards.push_back(ReadReward(reward));
+            const auto stage = ReadReward(reward);
+            tab->rewards.push_back(stage);
             tab->maxCollectionRequireCount =
-                std::max(tab->maxCollectionRequireCount, tab->rewards.back()->collectionRequireCount);
+                std::max(tab->maxCollectionRequireCount, stage->collectionRequireCount);
         }
         tabDatas.push_back(tab);
     });
@@ -44,8 +47,9 @@ void CollectionData::ParseJson(const std::string& jsonStr) {
 
 void CollectionItemData::GetItemCount() {
     if (status == CollectionItemStatus::Collected) return;
-    const auto needed = static_cast<uint64_t>(std::max(associatedItemRequireCount, 0));
-    status = itemCount < needed ? CollectionItemStatus::NotCollected : CollectionItemStatus::InPack;
+    const auto neededCount = static_cast<uint64_t>(std::max(associatedItemRequireCount, 0));
+    const bool hasEnough = itemCount >= neededCount;
+    status = hasEnough ? CollectionItemStatus::InPack : CollectionItemStatus::NotCollected;
 }
 
 void CollectionItemsData::ParseJson(const std::string& jsonStr) {

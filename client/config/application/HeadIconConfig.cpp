@@ -6,12 +6,16 @@ namespace Telvo::Zuzi::QEL::Config::Define::HeadIcon {
 
 void HeadIconConfig::ParseJson(const std::string& jsonStr) {
     const engine::JsonData list = engine::JsonData::Parse(jsonStr);
-    for (auto* icons : {&AllHeadIcons, &AllMaleHeadIcons, &AllFemaleHeadIcons}) icons->clear();
-    ForEachRow<HeadIconConfig>(list, [&](const engine::JsonData& json) {
+    AllHeadIcons.clear();
+    AllMaleHeadIcons.clear();
+    AllFemaleHeadIcons.clear();
+    ForEachIndexedRow<HeadIconConfig>(list, [this](int32_t index, const engine::JsonData& json) {
         HeadIconData icon;
         ReadRow(json, icon);
-        icon.Id = static_cast<int32_t>(&json - list.Elements().data());
+        icon.Id = index;
+
         AllHeadIcons.push_back(icon);
+        // Icons without a gender are in both lists.
         if (icon.Gender != "female") AllMaleHeadIcons.push_back(icon);
         if (icon.Gender != "male") AllFemaleHeadIcons.push_back(icon);
     });

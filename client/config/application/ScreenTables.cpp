@@ -32,6 +32,7 @@ void PhotoFrame::PhotoFrameConfig::ParseJson(const std::string& jsonStr) {
 
 std::vector<PhotoFrame::PhotoFrameConfig::Style> PhotoFrame::PhotoFrameConfig::GetTypeStyles(
     const Style& style) const {
+    // The given style comes first.
     std::vector<Style> styles{style};
     for (const Style& other : config) {
         if (other->type == style->type && other->id != style->id) styles.push_back(other);
@@ -44,11 +45,13 @@ void Loading::CarouseImageData::ParseJson(const std::string& jsonStr) {
         const std::string name = json.GetValue("name", "");
         std::vector<std::string> texts;
         for (const JsonData& text : ListAt(json, "text")) texts.push_back(text.ToString());
+
         if (const JsonData* spaces = json.GetValue("spaces")) {
             for (const JsonData& space : spaces->Elements()) {
                 if (const auto id = engine::ParseInteger<uint64_t>(space.ToString())) nameBySpace[*id] = name;
             }
         }
+
         imgCountDic[name] = json.GetValue("pic_num", 0);
         guideTextDic[name] = std::move(texts);
     });

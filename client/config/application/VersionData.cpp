@@ -21,14 +21,17 @@ void VersionData::ReadUpdate(const std::string& answer) {
     Message = json.GetValue("message", "");
     const engine::JsonData* data = ErrorCode == 0 ? json.GetValue("data") : nullptr;
     if (!data) return;
+
     const int32_t status = data->GetValue("upgrade_status", NO_UPDATE);
     NewVersionNumber = data->GetValue("new_version", "0");
     AppUrl = data->GetValue("app_url", "");
     JumpUrl = data->GetValue("jump_url", "");
     AppMD5 = data->GetValue("app_md5", "");
+    // The same version as NewVersionNumber. If the response has none, this is empty instead of "0".
     LastVersion = data->GetValue("new_version", "");
     UpdateTitle = data->GetValue("title", "");
     if (status == NO_UPDATE) return;
+
     if (const engine::JsonData* lines = data->GetValue("upgrade_infos")) {
         for (const engine::JsonData& line : lines->Elements()) UpdateInfo += line.GetValue("info", "") + "\n";
     }

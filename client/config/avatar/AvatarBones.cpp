@@ -11,13 +11,16 @@ const AvatarBoneIniData::Bones& AvatarBoneIniData::GetIniBoneData(int32_t static
 
 const AvatarBoneIniData::Bones& AvatarBoneIniData::InitBoneData(int32_t staticId,
                                                                 const engine::Transform& rootBone,
-                                                                float nfactor) {
-    Bones& bones = iniBoneData[staticId] = {};
-    rootBone.Owner().Walk(true, [&](engine::SceneObject& bone) {
-        const engine::Transform& place = bone.Transform();
+                                                                float multiplier) {
+    Bones& bones = iniBoneData[staticId];
+    bones.clear();
+    constexpr bool WithInactive = true;
+    rootBone.Owner().Walk(WithInactive, [&](engine::SceneObject& bone) {
+        const engine::Transform& pose = bone.Transform();
         bones.try_emplace(bone.Name(),
-                          BoneIniData{place.LocalPosition() * nfactor, place.LocalScale() * nfactor,
-                                      engine::ToSignedDegrees(place.LocalEuler()) * nfactor});
+                          BoneIniData{.pos = pose.LocalPosition() * multiplier,
+                                      .scale = pose.LocalScale() * multiplier,
+                                      .rotation = engine::ToSignedDegrees(pose.LocalEuler()) * multiplier});
     });
     return bones;
 }

@@ -25,7 +25,7 @@ struct BoneIniData {
 };
 
 /// Stores the rest pose of each avatar model, so that code that reshapes avatars can reset the bones. All
-/// numbers are multiplied by a factor: 10000, or the `nfactor` of InitBoneData().
+/// numbers are multiplied by a factor: 10000, or the `multiplier` of InitBoneData().
 class AvatarBoneIniData {
 public:
     using Bones = std::map<std::string, BoneIniData>;
@@ -34,10 +34,10 @@ public:
     /// `rootBone` and the bones below it as the rest pose. Later calls return the stored pose, whatever their
     /// `rootBone`.
     static const Bones& GetIniBoneData(int32_t staticId, const engine::Transform& rootBone);
-    /// Stores the current pose of `rootBone` and the bones below it, multiplied by `nfactor`, as the rest
+    /// Stores the current pose of `rootBone` and the bones below it, multiplied by `multiplier`, as the rest
     /// pose of the model `staticId`. Replaces an earlier rest pose. If two bones have the same name, the
     /// first one counts.
-    static const Bones& InitBoneData(int32_t staticId, const engine::Transform& rootBone, float nfactor);
+    static const Bones& InitBoneData(int32_t staticId, const engine::Transform& rootBone, float multiplier);
 
     inline static std::map<int32_t, Bones> iniBoneData;
 };

@@ -13,28 +13,31 @@ void AvatarShaderCfg::ParseJson(const std::string& jsonStr) {
         const auto data = std::make_shared<ShaderData>();
         ReadRow(json, *data);
         for (const std::string& key : {data->ShaderStandard, data->ShaderURP}) {
-            if (AllShaderDic.try_emplace(key).second) Load(key);
+            const bool isNew = AllShaderDic.try_emplace(key).second;
+            if (isNew) Load(key);
         }
+        // Avatars use their renderers' own copies of the materials, whose names have this suffix.
         AllMatShaderDic[data->MaterialName + " (Instance)"] = data;
     });
 }
 
 void AvatarShaderCfg::Load(const std::string& key) {
-    ++_shaderCount;
+    ++m_loadingCount;
     engine::Catalog::OfClient().LoadAsset<Shader>(key)->Then(
         [table = weak_from_this(), key](const engine::LoadRequestOf<Asset<Shader>>& load) {
             const auto self = table.lock();
             if (!self) return;
             self->AllShaderDic[key] = load.Result();
-            if (--self->_shaderCount == 0) self->IsShaderOk = true;
+            --self->m_loadingCount;
+            if (self->m_loadingCount == 0) self->IsShaderOk = true;
         });
 }
 
 Asset<Shader> AvatarShaderCfg::GetShader(const std::string& matName, bool isUrp) const {
     const auto material = AllMatShaderDic.find(matName);
     if (material == AllMatShaderDic.end()) return nullptr;
-    const auto shader =
-        AllShaderDic.find(isUrp ? material->second->ShaderURP : material->second->ShaderStandard);
+    const ShaderData& keys = *material->second;
+    const auto shader = AllShaderDic.find(isUrp ? keys.ShaderURP : keys.ShaderStandard);
     return shader == AllShaderDic.end() ? nullptr : shader->second;
 }
 

@@ -35,12 +35,12 @@ public:
     engine::Asset<engine::Shader> GetShader(const std::string& matName, bool isUrp) const;
 
     /// Returns the number of shaders that are still loading.
-    int32_t ShaderCount() const { return _shaderCount; }
+    int32_t ShaderCount() const { return m_loadingCount; }
 
 private:
     void Load(const std::string& key);
 
-    int32_t _shaderCount = 0;
+    int32_t m_loadingCount = 0;
 };
 
 /// The table of shaders for older avatars. It needs a class of its own, since the index of tables identifies

@@ -12,8 +12,11 @@ namespace {
     throw std::runtime_error(std::string("the bone index: ") + why);
 }
 
+/// What the first byte of a record says about its content. The values are those of the binary format (see
+/// BinaryMap.h).
 enum Record : uint8_t {
     Header = 0,
+    /// An object whose class has been described by an earlier object, which it names by id.
     ClassWithId = 1,
     SystemClass = 4,
     Class = 5,
@@ -37,11 +40,13 @@ struct Member {
     uint8_t primitive = 0;
 };
 
+/// The value of a member or an array element. `number`: the value itself, or the id of an object.
 struct Value {
     enum { Nothing, Number, ObjectId } kind = Nothing;
     int32_t number = 0;
 };
 
+/// A text, an object with members, or an array. Only the matching field is filled.
 struct Object {
     std::string text;
     std::vector<std::pair<std::string, Value>> members;
@@ -49,16 +54,21 @@ struct Object {
 };
 
 /// Reads all objects of a stream. Every length is checked against the bytes that are left.
+///
+/// Classes and libraries are described where they first appear. Their names and the libraries' ids are
+/// skipped.
 class ObjectReader {
 public:
     explicit ObjectReader(std::string_view bytes) : m_rest(bytes) {
         if (ReadByte() != Header) ThrowFormatError("it has no header");
         m_root = ReadInt();
+        // The rest of the header: its own id, and two numbers for the format's version.
         Skip(12);
+
         while (true) {
             const uint8_t record = ReadByte();
             if (record == End) break;
-            ReadValue(record, 0);
+            ReadValue(record, TopLevel);
         }
     }
 
@@ -72,6 +82,11 @@ public:
     const Object* Root() const { return m_objects.contains(m_root) ? &m_objects.at(m_root) : nullptr; }
 
 private:
+    /// Nesting depth of records that aren't part of another one.
+    static constexpr int TopLevel = 0;
+    /// Size of a library's id, in bytes.
+    static constexpr size_t LibraryIdSize = 4;
+
     void CheckRemaining(size_t count) const {
         if (count > m_rest.size()) ThrowFormatError("it is truncated");
     }
@@ -120,9 +135,11 @@ private:
         if (depth > 16) ThrowFormatError("it nests too deeply");
         switch (record) {
             case Library:
-                Skip(4);
+                Skip(LibraryIdSize);
                 ReadText();
-                return depth == 0 ? Value{} : ReadValue(ReadByte(), depth + 1);
+                // Inside an object, the value itself follows. At the top level, there is none.
+                if (depth == TopLevel) return {};
+                return ReadValue(ReadByte(), depth + 1);
             case Reference:
                 return {Value::ObjectId, ReadInt()};
             case Null:
@@ -135,12 +152,15 @@ private:
             case SystemClass:
             case Class: {
                 const int32_t id = ReadInt();
-                m_classes[id] = ReadClass(record == Class);
+                const bool isFromLibrary = record == Class;
+                // Later objects of this class refer to it by the id of this object.
+                m_classes[id] = ReadClass(isFromLibrary);
                 return ReadMembers(id, id, depth);
             }
             case ClassWithId: {
                 const int32_t id = ReadInt();
-                return ReadMembers(id, ReadInt(), depth);
+                const int32_t classId = ReadInt();
+                return ReadMembers(id, classId, depth);
             }
             case Array:
                 return ReadArray(depth);
@@ -149,15 +169,18 @@ private:
         }
     }
 
-    std::vector<Member> ReadClass(bool fromLibrary) {
+    /// Reads the description of a class: its name, then the names, kinds and types of its members.
+    std::vector<Member> ReadClass(bool isFromLibrary) {
         ReadText();
         std::vector<Member> members(ReadCount());
         for (Member& member : members) member.name = ReadText();
         for (Member& member : members) member.kind = static_cast<MemberKind>(ReadByte());
         for (Member& member : members) ReadTypeInfo(member.kind, member.primitive);
-        if (fromLibrary) Skip(4);
+        if (isFromLibrary) Skip(LibraryIdSize);
         return members;
     }
+    /// Reads what follows the kind of a member: a type code, which is stored in `primitive`, or the name of a
+    /// class, which is skipped.
     void ReadTypeInfo(MemberKind kind, uint8_t& primitive) {
         if (kind == MemberKind::Primitive) {
             primitive = ReadByte();
@@ -165,12 +188,13 @@ private:
             ReadText();
         } else if (kind == MemberKind::Class) {
             ReadText();
-            Skip(4);
+            Skip(LibraryIdSize);
         } else if (kind != MemberKind::Text && kind != MemberKind::Object) {
             ThrowFormatError("it contains an unsupported kind of data");
         }
     }
 
+    /// Reads the values of an object's members, and stores the object under `id`.
     Value ReadMembers(int32_t id, int32_t classId, int depth) {
         const auto known = m_classes.find(classId);
         if (known == m_classes.end()) ThrowFormatError("an object has an unknown class");
@@ -191,17 +215,24 @@ private:
     }
 
     Value ReadArray(int depth) {
+        constexpr const char* DimensionError = "an array has more than one dimension";
+        constexpr uint8_t SingleDimension = 0;
         const int32_t id = ReadInt();
-        constexpr uint8_t Single = 0;
-        if (ReadByte() != Single || ReadInt() != 1) ThrowFormatError("an array has more than one dimension");
+        const uint8_t arrayType = ReadByte();
+        if (arrayType != SingleDimension) ThrowFormatError(DimensionError);
+        const int32_t dimensions = ReadInt();
+        if (dimensions != 1) ThrowFormatError(DimensionError);
         const size_t count = ReadCount();
+
         uint8_t primitive = 0;
         const auto kind = static_cast<MemberKind>(ReadByte());
         ReadTypeInfo(kind, primitive);
         if (kind == MemberKind::Primitive) ThrowFormatError("it contains an unsupported kind of data");
+
         std::vector<Value> elements;
         while (elements.size() < count) {
             const uint8_t record = ReadByte();
+            // Several nulls in a row are stored as their number: in one byte, or in four.
             if (record == FewNulls || record == ManyNulls) {
                 const size_t nulls = record == FewNulls ? ReadByte() : static_cast<size_t>(ReadInt());
                 if (nulls > count - elements.size()) ThrowFormatError("a count is wrong");
@@ -215,12 +246,14 @@ private:
     }
 
     Object& AddObject(int32_t id) {
-        const auto [place, isNew] = m_objects.try_emplace(id);
+        const auto [entry, isNew] = m_objects.try_emplace(id);
         if (!isNew) ThrowFormatError("two objects have the same id");
-        return place->second;
+        return entry->second;
     }
 
+    /// The bytes that haven't been read yet.
     std::string_view m_rest;
+    /// Id of the object that contains all others.
     int32_t m_root = 0;
     std::map<int32_t, Object> m_objects;
     std::map<int32_t, std::vector<Member>> m_classes;
@@ -254,6 +287,18 @@ int32_t NumberIn(const Value& value) {
     return value.number;
 }
 
+/// Reads a map with the name and the number of each bone.
+void ReadBones(const ObjectReader& reader, const Value& value, std::map<std::string, int32_t>& bones) {
+    const Object* map = reader.Find(value);
+    if (!map) ThrowFormatError("a map is missing");
+    ForEachPair(reader, *map, [&](const Value& key, const Value& bone) {
+        const Object* name = reader.Find(key);
+        const bool isText = name && name->members.empty() && name->elements.empty();
+        if (!isText) ThrowFormatError("a name is missing");
+        bones[name->text] = NumberIn(bone);
+    });
+}
+
 }  // namespace
 
 std::optional<IndexMap> ReadBinaryMap(std::string_view bytes) {
@@ -261,16 +306,8 @@ std::optional<IndexMap> ReadBinaryMap(std::string_view bytes) {
     const Object* root = reader.Root();
     if (!root) return std::nullopt;
     IndexMap index;
-    ForEachPair(reader, *root, [&](const Value& number, const Value& value) {
-        auto& bones = index[NumberIn(number)];
-        const Object* map = reader.Find(value);
-        if (!map) ThrowFormatError("a map is missing");
-        ForEachPair(reader, *map, [&](const Value& name, const Value& bone) {
-            const Object* text = reader.Find(name);
-            if (!text || !text->members.empty() || !text->elements.empty())
-                ThrowFormatError("a name is missing");
-            bones[text->text] = NumberIn(bone);
-        });
+    ForEachPair(reader, *root, [&](const Value& number, const Value& bones) {
+        ReadBones(reader, bones, index[NumberIn(number)]);
     });
     return index;
 }

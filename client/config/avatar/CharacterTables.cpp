@@ -10,18 +10,18 @@ using engine::JsonData;
 void CharacterRandomAvatarData::ParseJson(const std::string& jsonStr) {
     parts.clear();
     ForEachRow<CharacterRandomAvatarData>(JsonData::Parse(jsonStr), [this](const JsonData& row) {
-        std::vector<Parts> sets;
+        std::vector<Parts> outfits;
         for (const JsonData& equips : ListAt(row, "equips")) {
-            Parts& set = sets.emplace_back();
-            for (const auto& [name, choice] : equips.Members()) {
+            Parts& outfit = outfits.emplace_back();
+            for (const auto& [name, itemId] : equips.Members()) {
                 const auto part = FindPart(name);
                 if (!part) throw engine::JsonError("no part of an avatar is named " + name);
-                set[*part] = choice.ToInt();
+                outfit[*part] = itemId.ToInt();
             }
         }
-        const int32_t model = row.GetValue("staticId", 0);
-        if (!parts.try_emplace(model, std::move(sets)).second)
-            throw engine::JsonError("two entries for the model " + engine::ToText(model));
+        const int32_t modelId = row.GetValue("staticId", 0);
+        const bool isNew = parts.try_emplace(modelId, std::move(outfits)).second;
+        if (!isNew) throw engine::JsonError("two entries for the model " + engine::ToText(modelId));
     });
 }
 

@@ -34,6 +34,18 @@ E ReadType(const JsonData& json) {
     return *value;
 }
 
+std::shared_ptr<std::vector<std::string>> SplitList(const std::string& text) {
+    return std::make_shared<std::vector<std::string>>(engine::Split(text, ","));
+}
+
+std::shared_ptr<SectionData> MakeSection(const std::string& group, TabLevel level, const JsonData& json) {
+    const auto section = std::make_shared<SectionData>();
+    section->tabLevel = level;
+    section->group = group;
+    section->type = ReadType<SectionType>(json);
+    return section;
+}
+
 template <typename Map, typename Key, typename Value>
 void AddOrThrow(Map& map, const Key& key, Value value) {
     if (map.Has(key)) throw JsonError("a group has two lists");
@@ -47,6 +59,8 @@ void CustomizationAvatarEditorData::ParseJson(const std::string& jsonStr) {
     const JsonData tree = JsonData::Parse(jsonStr);
     const std::vector<JsonData>& groups = tree.Elements();
     if (groups.empty()) throw JsonError("the poses are missing");
+
+    // The last group has the poses. Each of the others has the tabs of one EditorType, in that order.
     for (size_t i = 0; i + 1 < groups.size(); ++i) {
         if (i < ITEM_GROUPS.size())
             InitGroup(static_cast<EditorType>(i), groups[i]);
@@ -62,6 +76,7 @@ void CustomizationAvatarEditorData::ResetData() {
     items = {};
     sections = {};
     poses.clear();
+    // Pass a copy, since ParseJson() assigns its argument to `backupJsonData`.
     ParseJson(std::string(backupJsonData));
 }
 
@@ -79,25 +94,27 @@ void CustomizationAvatarEditorData::InitGroup(EditorType type, const JsonData& t
         InitSections(tab->group, TabLevel::SecondLevel, json, SECTION_GROUPS[static_cast<size_t>(type)]);
     }
     secondLevelTabs.Set(type, std::move(list));
-    if (type != EditorType::Hair && type != EditorType::FacialFeatures) return;
+
+    const bool hasSubtypes = type == EditorType::Hair || type == EditorType::FacialFeatures;
+    if (!hasSubtypes) return;
     for (const auto& [key, json] : tabs.Members()) InitSubtypes(key, json);
 }
 
-void CustomizationAvatarEditorData::InitSubtypes(const std::string& key, const JsonData& tab) {
+void CustomizationAvatarEditorData::InitSubtypes(const std::string& tabKey, const JsonData& tab) {
     const JsonData* subtypes = tab.GetValue("facialFeaturesSubtypes");
     if (!subtypes) return;
     List<TabData> list;
     for (const JsonData& json : subtypes->Elements()) {
-        const auto third = std::make_shared<TabData>();
-        third->level = TabLevel::ThirdLevel;
-        third->group = TextOf(json, "subtype");
-        third->name = TextOf(json, "name");
-        InitCameras(*third, json);
-        list.push_back(third);
-        InitSections(third->group, TabLevel::ThirdLevel, json, "facialFeaturesSections");
-        InitFourthTabs(third->group, json);
+        const auto subtype = std::make_shared<TabData>();
+        subtype->level = TabLevel::ThirdLevel;
+        subtype->group = TextOf(json, "subtype");
+        subtype->name = TextOf(json, "name");
+        InitCameras(*subtype, json);
+        list.push_back(subtype);
+        InitSections(subtype->group, TabLevel::ThirdLevel, json, "facialFeaturesSections");
+        InitFourthTabs(subtype->group, json);
     }
-    AddOrThrow(thirdLevelTabs, key, std::move(list));
+    AddOrThrow(thirdLevelTabs, tabKey, std::move(list));
 }
 
 void CustomizationAvatarEditorData::InitFourthTabs(const std::string& group, const JsonData& subtype) {
@@ -121,9 +138,7 @@ void CustomizationAvatarEditorData::InitItems(const std::string& group, const Js
                                               const char* key) {
     const JsonData* rows = tab.GetValue(key);
     if (!rows) return;
-    const auto split = [](const std::string& text) {
-        return std::make_shared<std::vector<std::string>>(engine::Split(text, ","));
-    };
+
     List<ItemData> list;
     for (const JsonData& json : rows->Elements()) {
         const auto item = std::make_shared<ItemData>();
@@ -137,9 +152,15 @@ void CustomizationAvatarEditorData::InitItems(const std::string& group, const Js
         item->rangeMax = json.GetValue("rangeMax", DEFAULT_INT_VALUE);
         item->modelDataID = json.GetValue("modelDataID", DEFAULT_INT_VALUE);
         item->paletteon = json.GetValue("paletteon", DEFAULT_INT_VALUE);
-        const std::string variants = TextOf(json, "sections"), materials = TextOf(json, "materials");
-        if (variants != None) item->sections = split(item->current + "," + variants);
-        item->materials = materials == None ? std::make_shared<std::vector<std::string>>() : split(materials);
+
+        // The values to choose from begin with the loaded one.
+        const std::string variants = TextOf(json, "sections");
+        if (variants != None) item->sections = SplitList(item->current + "," + variants);
+        const std::string materials = TextOf(json, "materials");
+        if (materials != None)
+            item->materials = SplitList(materials);
+        else
+            item->materials = std::make_shared<std::vector<std::string>>();
         list.push_back(item);
     }
     AddOrThrow(items, group, std::move(list));
@@ -149,30 +170,25 @@ void CustomizationAvatarEditorData::InitSections(const std::string& group, TabLe
                                                  const JsonData& tab, const char* key) {
     const JsonData* rows = tab.GetValue(key);
     if (!rows) return;
+
     List<SectionData> list;
-    const auto add = [&](const JsonData& json) -> SectionData& {
-        const auto section = std::make_shared<SectionData>();
-        section->tabLevel = level;
-        section->group = group;
-        section->type = ReadType<SectionType>(json);
-        list.push_back(section);
-        return *section;
-    };
-    if (rows->Count() > 0) add(rows->Elements().front());
+    // An additional first section stands for the whole part. It has index 0, and the type of the first row.
+    if (rows->Count() > 0) list.push_back(MakeSection(group, level, rows->Elements().front()));
     for (const JsonData& json : rows->Elements()) {
-        SectionData& section = add(json);
-        section.index = json.GetValue("index", DEFAULT_INT_VALUE) + 1;
-        section.icon = TextOf(json, "icon");
-        section.modelPath = TextOf(json, "modelPath");
-        section.materialPath = TextOf(json, "materialPath");
-        section.masterName = TextOf(json, "masterName");
-        InitCameras(section, json);
+        const auto section = MakeSection(group, level, json);
+        section->index = json.GetValue("index", DEFAULT_INT_VALUE) + 1;
+        section->icon = TextOf(json, "icon");
+        section->modelPath = TextOf(json, "modelPath");
+        section->materialPath = TextOf(json, "materialPath");
+        section->masterName = TextOf(json, "masterName");
+        InitCameras(*section, json);
+        list.push_back(section);
     }
     AddOrThrow(sections, group, std::move(list));
 }
 
-void CustomizationAvatarEditorData::InitPoses(const JsonData& last) {
-    const JsonData* list = last.At("poses").GetValue("PoseItems");
+void CustomizationAvatarEditorData::InitPoses(const JsonData& lastGroup) {
+    const JsonData* list = lastGroup.At("poses").GetValue("PoseItems");
     if (!list) return;
     for (const JsonData& json : list->Elements()) {
         poses.push_back(std::make_shared<PoseData>(
@@ -181,20 +197,25 @@ void CustomizationAvatarEditorData::InitPoses(const JsonData& last) {
 }
 
 void CustomizationAvatarEditorData::InitCameras(CommonData& data, const JsonData& json) {
-    const auto read = [&](const char* scale, const char* position, const char* frame, const char* view,
-                          const char* rotation) {
-        const auto camera = std::make_shared<CameraData>();
-        camera->scale = ParseNumber<float>(json.GetValue(scale, "0"));
-        camera->position = VectorOf(json, position);
-        camera->bones = TextOf(json, frame);
-        if (camera->bones != None && std::ranges::count(bones, camera->bones) == 0)
-            bones.push_back(camera->bones);
-        camera->view = static_cast<float>(json.GetValue(view, -1));
-        camera->rotation = VectorOf(json, rotation);
-        return camera;
-    };
-    const auto screen = read("camScale", "camPos", "camBones", "camView", "camRotation");
-    data.SetCamera(screen, read("vrCamScale", "vrCamPos", "vrCamBones", "vrCamView", "vrcamRotation"));
+    const CommonData::Camera forScreen = ReadCamera(json, SCREEN_CAMERA);
+    const CommonData::Camera forHeadset = ReadCamera(json, VR_CAMERA);
+    data.SetCamera(forScreen, forHeadset);
+}
+
+CommonData::Camera CustomizationAvatarEditorData::ReadCamera(const JsonData& json, const CameraKeys& keys) {
+    const auto camera = std::make_shared<CameraData>();
+    camera->scale = ParseNumber<float>(json.GetValue(keys.scale, "0"));
+    camera->position = VectorOf(json, keys.position);
+    camera->bones = TextOf(json, keys.bones);
+    AddCameraBone(camera->bones);
+    camera->view = static_cast<float>(json.GetValue(keys.view, -1));
+    camera->rotation = VectorOf(json, keys.rotation);
+    return camera;
+}
+
+void CustomizationAvatarEditorData::AddCameraBone(const std::string& bone) {
+    const bool isListed = std::ranges::find(bones, bone) != bones.end();
+    if (bone != None && !isListed) bones.push_back(bone);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

@@ -29,6 +29,15 @@ public:
     static constexpr std::array<const char*, 5> SECTION_GROUPS = {
         "bodySections", "hairSections", "facialFeaturesSections", "makeupSections", "CASections"};
 
+    /// JSON keys of a camera.
+    struct CameraKeys {
+        const char *scale, *position, *bones, *view, *rotation;
+    };
+    static constexpr CameraKeys SCREEN_CAMERA = {"camScale", "camPos", "camBones", "camView", "camRotation"};
+    static constexpr CameraKeys VR_CAMERA = {"vrCamScale", "vrCamPos", "vrCamBones", "vrCamView",
+                                             "vrcamRotation"};
+
+    /// The text that ParseJson() has read last. ResetData() reads it again.
     std::string backupJsonData;
     engine::OrderedMap<EditorType, List<TabData>> secondLevelTabs;
     /// `thirdLevelTabs`: the tabs below each second-level tab, by that tab's JSON key. `fourthLevelTabs`: the
@@ -53,14 +62,19 @@ private:
     using JsonData = engine::JsonData;
 
     void InitGroup(EditorType type, const JsonData& tabs);
-    void InitSubtypes(const std::string& key, const JsonData& tab);
+    void InitSubtypes(const std::string& tabKey, const JsonData& tab);
     void InitFourthTabs(const std::string& group, const JsonData& subtype);
     void InitItems(const std::string& group, const JsonData& tab, const char* key);
     void InitSections(const std::string& group, TabLevel level, const JsonData& tab, const char* key);
-    void InitPoses(const JsonData& last);
+    void InitPoses(const JsonData& lastGroup);
     void InitCameras(CommonData& data, const JsonData& json);
+    /// Also adds the camera's bone to `bones`.
+    CommonData::Camera ReadCamera(const JsonData& json, const CameraKeys& keys);
+    /// Adds a bone to `bones`, unless it's missing in the text or already listed.
+    void AddCameraBone(const std::string& bone);
 
     JsonData WriteSubtypes(const TabData& parent, bool saveCurrent) const;
+    JsonData WriteFourthTabs(const TabData& subtype, bool saveCurrent) const;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

@@ -9,6 +9,7 @@ using engine::JsonData;
 
 namespace {
 
+/// Reads a vector from the keys `what` + "X", "Y" and "Z". Numbers that are missing become UnsetNumber.
 engine::Vector3 ReadAxes(const JsonData& json, const std::string& what) {
     const auto part = [&](const char* axis) {
         const std::string text = json.GetValue(what + axis, "");
@@ -36,7 +37,8 @@ void CustomizationAvatarModelData::ParseJson(const std::string& jsonStr) {
     id = model.GetValue("id", -1);
     gender = model.GetValue("gender", -1);
 
-    std::vector<BoneItem>& bones = allBoneData[id] = {};
+    std::vector<BoneItem>& bones = allBoneData[id];
+    bones.clear();
     for (const JsonData& json : ListOf(model, "Bones")) {
         BoneItem& bone = bones.emplace_back();
         bone.controlName = json.GetValue("ControlName", "");
@@ -44,9 +46,12 @@ void CustomizationAvatarModelData::ParseJson(const std::string& jsonStr) {
         bone.rotation = ReadAxes(json, "Rotation");
         bone.scale = ReadAxes(json, "Scale");
     }
-    std::vector<EquipInitItem>& equips = allEquipData[id] = {};
+
+    std::vector<EquipInitItem>& equips = allEquipData[id];
+    equips.clear();
     for (const JsonData& json : ListOf(model, "Equips"))
         equips.push_back({.value = json.GetValue("id", ""), .color = json.GetValue("Color", "")});
+
     if (!model.GetValue("Materials")) return;
     std::map<std::string, std::string> colours;
     for (const JsonData& json : ListOf(model, "Materials"))

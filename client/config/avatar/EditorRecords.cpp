@@ -27,15 +27,19 @@ std::shared_ptr<CommonData> SectionData::MakeClone() const {
 }
 
 bool ItemData::Equals(const ItemData& other) const {
-    const auto upper = [](std::string text) { return engine::ToUpper(text); };
-    std::string own = current;
-    std::erase(own, '#');
-    if (upper(other.current) != upper(own)) return false;
+    // The value can be a colour. Only this item's colour may begin with a "#", which is ignored.
+    std::string ownValue = current;
+    std::erase(ownValue, '#');
+    const bool hasSameValue = engine::ToUpper(other.current) == engine::ToUpper(ownValue);
+    if (!hasSameValue) return false;
+
+    // An item without a list of materials matches any materials.
     if (!materials || !other.materials) return true;
     return std::ranges::is_permutation(*materials, *other.materials);
 }
 
 void ItemData::AddSections() {
+    // Clones share the list, so change a copy of it.
     const auto longer = sections ? std::make_shared<std::vector<std::string>>(*sections)
                                  : std::make_shared<std::vector<std::string>>();
     longer->push_back(current);
@@ -45,11 +49,14 @@ void ItemData::AddSections() {
 void ItemData::RemoveSections(size_t index) {
     if (!sections || index >= sections->size())
         throw std::out_of_range("There is no section " + std::to_string(index));
+
+    // Clones share the list, so change a copy of it.
     const auto shorter = std::make_shared<std::vector<std::string>>(*sections);
     shorter->erase(shorter->begin() + static_cast<std::ptrdiff_t>(index));
     sections = shorter;
 }
 
+// Copies the item without the texts for the ends of its range, its materials and `paletteon`.
 std::shared_ptr<ItemData> ItemData::Clone() const {
     const auto clone = std::make_shared<ItemData>(*this);
     clone->infoMin.clear();

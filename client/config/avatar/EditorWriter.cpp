@@ -34,9 +34,7 @@ void WriteVector(JsonData& json, const char* key, Vector3 value) {
     if (value != Vector3()) json[key] = engine::Format("{0},{1},{2}", value.x, value.y, value.z);
 }
 
-struct CameraKeys {
-    const char *scale, *position, *bones, *view, *rotation;
-};
+using CameraKeys = CustomizationAvatarEditorData::CameraKeys;
 
 void WriteCamera(JsonData& json, const CommonData::Camera& camera, const CameraKeys& keys) {
     if (!camera) return;
@@ -48,8 +46,8 @@ void WriteCamera(JsonData& json, const CommonData::Camera& camera, const CameraK
 }
 
 void WriteCameras(JsonData& json, const CommonData& data) {
-    WriteCamera(json, data.camera, {"camScale", "camPos", "camBones", "camView", "camRotation"});
-    WriteCamera(json, data.vrCamera, {"vrCamScale", "vrCamPos", "vrCamBones", "vrCamView", "vrcamRotation"});
+    WriteCamera(json, data.camera, CustomizationAvatarEditorData::SCREEN_CAMERA);
+    WriteCamera(json, data.vrCamera, CustomizationAvatarEditorData::VR_CAMERA);
 }
 
 JsonData WriteSections(const CustomizationAvatarEditorData::List<SectionData>& sections,
@@ -61,6 +59,7 @@ JsonData WriteSections(const CustomizationAvatarEditorData::List<SectionData>& s
         JsonData& json = list.Add(JsonData::Object());
         json[groupKey] = section->group;
         json["type"] = engine::EnumName(section->type);
+        // ParseJson() adds 1, since the first section has index 0.
         json["index"] = section->index - 1;
         json["icon"] = section->icon;
         WriteText(json, "modelPath", section->modelPath);
@@ -80,12 +79,14 @@ JsonData WriteItems(const CustomizationAvatarEditorData::List<ItemData>& items, 
         json["type"] = engine::EnumName(item->type);
         json["name"] = item->name;
         json["current"] = saveCurrent ? item->current : item->dataCurrent;
-        if (item->rangeMin != 0 || item->rangeMax != 0) {
+        const bool hasRange = item->rangeMin != 0 || item->rangeMax != 0;
+        if (hasRange) {
             json["rangeMin"] = item->rangeMin;
             json["rangeMax"] = item->rangeMax;
             json["infoMin"] = item->infoMin;
             json["infoMax"] = item->infoMax;
         }
+        // Skip the first text, which is the item's own value: ParseJson() adds it again.
         if (item->sections && !item->sections->empty())
             json["sections"] = engine::Join({item->sections->begin() + 1, item->sections->end()}, ",");
         if (item->modelDataID != 0) json["modelDataID"] = item->modelDataID;
@@ -96,31 +97,49 @@ JsonData WriteItems(const CustomizationAvatarEditorData::List<ItemData>& items, 
     return list;
 }
 
+JsonData WritePoses(const CustomizationAvatarEditorData::List<PoseData>& poses) {
+    JsonData group;
+    group["group"] = "poses";
+    JsonData& list = group["PoseItems"] = JsonData::Array();
+    for (const auto& pose : poses) {
+        JsonData& json = list.Add(JsonData::Object());
+        json["group"] = "poses";
+        json["name"] = pose->name;
+        json["icon"] = pose->icon;
+        json["animation"] = pose->animation;
+    }
+    return group;
+}
+
 }  // namespace
 
 JsonData CustomizationAvatarEditorData::WriteSubtypes(const TabData& parent, bool saveCurrent) const {
     JsonData list = JsonData::Array();
     const List<TabData>* subtypes = thirdLevelTabs.Find(parent.group);
     if (!subtypes) return list;
-    for (const auto& third : *subtypes) {
+    for (const auto& subtype : *subtypes) {
         JsonData& json = list.Add(JsonData::Object());
         json["group"] = parent.group;
-        json["subtype"] = third->group;
-        json["name"] = third->name;
-        WriteCameras(json, *third);
-        if (const auto* variants = sections.Find(third->group); variants && !variants->empty())
+        json["subtype"] = subtype->group;
+        json["name"] = subtype->name;
+        WriteCameras(json, *subtype);
+        if (const auto* variants = sections.Find(subtype->group); variants && !variants->empty())
             json["facialFeaturesSections"] = WriteSections(*variants, "subtype");
-        const List<TabData>* fourth = fourthLevelTabs.Find(third->group);
-        if (!fourth) continue;
-        JsonData& tabs = json["facialFeaturesTabs"] = JsonData::Array();
-        for (const auto& tab : *fourth) {
-            JsonData& entry = tabs.Add(JsonData::Object());
-            entry["subtype"] = third->group;
-            entry["tabType"] = tab->group;
-            entry["name"] = tab->name;
-            if (const auto* offered = items.Find(tab->group); offered && !offered->empty())
-                entry["facialFeaturesItems"] = WriteItems(*offered, "tabType", saveCurrent);
-        }
+        if (fourthLevelTabs.Has(subtype->group))
+            json["facialFeaturesTabs"] = WriteFourthTabs(*subtype, saveCurrent);
+    }
+    return list;
+}
+
+JsonData CustomizationAvatarEditorData::WriteFourthTabs(const TabData& subtype, bool saveCurrent) const {
+    JsonData list = JsonData::Array();
+    for (const auto& tab : fourthLevelTabs.At(subtype.group)) {
+        JsonData& json = list.Add(JsonData::Object());
+        json["subtype"] = subtype.group;
+        json["tabType"] = tab->group;
+        json["name"] = tab->name;
+        if (const auto* offered = items.Find(tab->group); offered && !offered->empty())
+            json["facialFeaturesItems"] = WriteItems(*offered, "tabType", saveCurrent);
     }
     return list;
 }
@@ -147,16 +166,7 @@ void CustomizationAvatarEditorData::SerializeToJson(const std::string& path, boo
                 json[ITEM_GROUPS[static_cast<size_t>(type)]] = WriteItems(*offered, "group", saveCurrent);
         }
     }
-    JsonData& last = tree.Add(JsonData::Object())["poses"];
-    last["group"] = "poses";
-    JsonData& list = last["PoseItems"] = JsonData::Array();
-    for (const auto& pose : poses) {
-        JsonData& json = list.Add(JsonData::Object());
-        json["group"] = "poses";
-        json["name"] = pose->name;
-        json["icon"] = pose->icon;
-        json["animation"] = pose->animation;
-    }
+    tree.Add(JsonData::Object())["poses"] = WritePoses(poses);
     engine::files::Write(path, tree.Write());
 }
 

@@ -6,6 +6,7 @@ namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
 namespace {
 
+/// JSON keys of a garment's models. Two kinds of tables name them differently.
 struct Keys {
     const char *staticId, *female, *male, *type;
 };
@@ -26,15 +27,19 @@ std::shared_ptr<ClothingPropsModelsConfig> Read(const engine::JsonData& json, co
 
 std::shared_ptr<ClothingPropsModelsConfig> ClothingPropsModelsConfig::ParseJson(
     const engine::JsonData& json) {
-    return Read(json, {"staticID", "resModel1", "resModel2", "equipType"});
+    return Read(json,
+                {.staticId = "staticID", .female = "resModel1", .male = "resModel2", .type = "equipType"});
 }
 
 std::shared_ptr<ClothingPropsModelsConfig> ClothingPropsModelsConfig::ParseJson2(
     const engine::JsonData& json) {
-    return Read(json, {"item_id", "equip_model1", "equip_model2", "equip_type"});
+    return Read(
+        json,
+        {.staticId = "item_id", .female = "equip_model1", .male = "equip_model2", .type = "equip_type"});
 }
 
 AvatarTransformation::AvatarTransformation(const std::string& text) {
+    // The text has an avatar's id and parameters, or only the parameters.
     const std::vector<std::string> words = engine::Split(text, " ");
     if (words.size() < 2) {
         ex_params = text;
@@ -53,7 +58,8 @@ namespace {
 /// written.
 int64_t ModelId(const AvatarEquipItem& item, bool isMale) {
     const std::string& models = isMale ? item.EquipModel2 : item.EquipModel1;
-    return engine::ParseInteger<int64_t>(models.substr(0, models.find(';'))).value_or(0);
+    const std::string firstModel = models.substr(0, models.find(';'));
+    return engine::ParseInteger<int64_t>(firstModel).value_or(0);
 }
 
 }  // namespace
@@ -72,11 +78,13 @@ PlayerAllGears PlayerAllGears::Parse(const std::string& json) {
     return gears;
 }
 
+// Returns the worn items as JSON, in the form that Parse() reads.
 std::string PlayerAllGears::GetPlayerAllGears(const Worn& equipedItemDict, bool isMale) {
     engine::JsonData gears;
     engine::JsonData& items = gears["items"] = engine::JsonData::Array();
     for (const auto& [part, worn] : equipedItemDict) {
         engine::JsonData& item = items.Add(engine::JsonData::Object());
+        // All items in this list are worn, and have the same status.
         item["status"] = 1;
         item["id"] = worn.nID;
         item["modelItemID"] = ModelId(worn, isMale);

@@ -8,11 +8,12 @@ namespace LOM::Ivra {
 
 PointAxes BonePointData::GetFaceNodeData(std::string_view name) const {
     PointAxes axes;
-    const auto place = static_cast<size_t>(std::find(m_name.begin(), m_name.end(), name) - m_name.begin());
-    // Check both sizes: services have sent more names than values.
-    if (place < std::min(m_name.size(), m_faceNodeDatas.size()) &&
-        m_faceNodeDatas[place].size() >= axes.size()) {
-        std::copy_n(m_faceNodeDatas[place].begin(), axes.size(), axes.begin());
+    const auto index = static_cast<size_t>(std::find(m_name.begin(), m_name.end(), name) - m_name.begin());
+    const bool isKnown = index < m_name.size();
+    // Services have sent more names than values.
+    const bool hasValues = isKnown && index < m_faceNodeDatas.size();
+    if (hasValues && m_faceNodeDatas[index].size() >= axes.size()) {
+        std::copy_n(m_faceNodeDatas[index].begin(), axes.size(), axes.begin());
     } else {
         engine::LogWarning("节点{0}不在数据中！", name);
     }

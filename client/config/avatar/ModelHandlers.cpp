@@ -34,14 +34,14 @@ std::string AuthoringFiles::Folder() {
 }
 
 std::string AuthoringFiles::Read(const std::string& name) {
-    constexpr const char* Tag = "CustomizationAvatarDataDefine";
+    constexpr const char* LogTag = "CustomizationAvatarDataDefine";
     std::string text;
     try {
         text = engine::files::Read(Folder() + "/" + name);
     } catch (const std::exception& error) {
-        LoggerUtils::LogError(error.what(), Tag);
+        LoggerUtils::LogError(error.what(), LogTag);
     }
-    LoggerUtils::Log(text, Tag);
+    LoggerUtils::Log(text, LogTag);
     return text;
 }
 
@@ -86,8 +86,8 @@ void TableLoader<T>::Register(const Rows& rows) {
 
 template <typename T>
 void TableLoader<T>::Add(int32_t id, std::shared_ptr<T> description) {
-    if (!m_all.try_emplace(id, std::move(description)).second)
-        throw engine::JsonError("two rows with the id " + engine::ToText(id));
+    const bool isNew = m_all.try_emplace(id, std::move(description)).second;
+    if (!isNew) throw engine::JsonError("two rows with the id " + engine::ToText(id));
 }
 
 template <typename T>
@@ -98,6 +98,7 @@ std::shared_ptr<T> TableLoader<T>::Find(int32_t id) const {
 
 template <typename T>
 void TableLoader<T>::ReadAuthoringFiles() {
+    // The rows' load operations are never started. They only provide the names of the files.
     for (const Row& row : ReadRows(AuthoringFiles::Read("CustomizationAvatarHandler.json"))) {
         const auto description = std::make_shared<T>();
         description->ParseJson(AuthoringFiles::Read(row.load->name));
@@ -144,20 +145,31 @@ std::span<const Protocol::Property> CustomizationAvatarHandlerData::Properties()
 
 // --- Templates
 
+namespace {
+
+std::shared_ptr<AvatarTemplateData> ReadTemplate(int32_t id, const JsonData& row) {
+    const auto data = std::make_shared<AvatarTemplateData>();
+    data->id = id;
+    data->configName = row.GetValue("configName", "");
+    data->icon = row.GetValue("icon", "");
+    data->gender = AvatarGender(row.GetValue("gender", 0));
+    data->type = row.GetValue("type", 0);
+    data->controlType = data->type != 0 ? ControlItem::CONTROL_HEAD : ControlItem::CONTROL_BODY;
+    return data;
+}
+
+}  // namespace
+
 void TemplateAvatarHandlerData::ParseJson(const std::string& jsonStr) {
     const JsonData rows = JsonData::Parse(jsonStr);
     count = static_cast<int32_t>(rows.Count());
     Loads loads;
-    ForEachRow<TemplateAvatarHandlerData>(rows, [&](const JsonData& row) {
-        const auto data = std::make_shared<AvatarTemplateData>();
-        data->id = static_cast<int32_t>(&row - rows.Elements().data());
-        data->configName = row.GetValue("configName", "");
-        data->icon = row.GetValue("icon", "");
-        data->gender = AvatarGender(row.GetValue("gender", 0));
-        data->type = row.GetValue("type", 0);
-        data->controlType = data->type != 0 ? ControlItem::CONTROL_HEAD : ControlItem::CONTROL_BODY;
+    ForEachIndexedRow<TemplateAvatarHandlerData>(rows, [&](int32_t index, const JsonData& row) {
+        const auto data = ReadTemplate(index, row);
+        // Load each file only once: templates with the same file share its model.
         auto& load = loads[data->configName];
         if (!load) load = MakeLoadOperation<CustomizationAvatarModelData>(data->configName)->AsyncLoad();
+
         AllTemplateData[static_cast<int32_t>(data->gender)][data->type].push_back(data);
     });
     App::Instance()->StartTask(LoadConfigs(shared_from_this(), std::move(loads)));
@@ -170,6 +182,7 @@ engine::Task<> TemplateAvatarHandlerData::LoadConfigs(std::shared_ptr<TemplateAv
         isDoneAll = std::ranges::all_of(loads, [](const auto& entry) { return entry.second->IsDone(); });
         co_await engine::NextFrame();
     }
+
     for (const auto& [gender, types] : self->AllTemplateData) {
         for (const auto& [type, templates] : types) {
             for (const auto& data : templates)

@@ -16,16 +16,19 @@ void ReadNumber(const JsonData& json, const char* key, int32_t& value) {
     if (json.Has(key)) value = json.At(key).AsInt();
 }
 
-void ReadVector(const JsonData& json, const char* key, Vector3& value, float usual) {
-    if (const JsonData* place = json.GetValue(key))
-        value = {place->GetValue("x", usual), place->GetValue("y", usual), place->GetValue("z", usual)};
+/// Reads a vector. Axes that it lacks become `defaultAxis`. If the key is absent, `value` stays unchanged.
+void ReadVector(const JsonData& json, const char* key, Vector3& value, float defaultAxis) {
+    if (const JsonData* axes = json.GetValue(key)) {
+        value = {axes->GetValue("x", defaultAxis), axes->GetValue("y", defaultAxis),
+                 axes->GetValue("z", defaultAxis)};
+    }
 }
 
 SpecialCharaterEditorItem::Equipment ReadEquipment(const JsonData& character) {
     const JsonData* rows = character.GetValue("Equips");
     if (!rows || rows->Count() == 0) return nullptr;
     const auto equips = std::make_shared<std::vector<std::shared_ptr<EquipItem>>>();
-    std::map<int32_t, int32_t> counts;
+    std::map<int32_t, int32_t> countByType;
     for (const JsonData& json : rows->Elements()) {
         const auto item = std::make_shared<EquipItem>();
         ReadField(json, "equip_id", item->equip_id);
@@ -35,10 +38,10 @@ SpecialCharaterEditorItem::Equipment ReadEquipment(const JsonData& character) {
         ReadField(json, "equip_shoes_icon", item->equip_shoes_path);
         ReadField(json, "equip_type_name", item->equip_type_name);
         ReadField(json, "equip_name", item->equip_name);
-        item->part_index = ++counts[item->equip_type];
-        ReadVector(json, "equip_localpos", item->pos, 0);
-        ReadVector(json, "equip_localrot", item->rot, 0);
-        ReadVector(json, "equip_localscale", item->scale, 1);
+        item->part_index = ++countByType[item->equip_type];
+        ReadVector(json, "equip_localpos", item->pos, /*defaultAxis=*/0);
+        ReadVector(json, "equip_localrot", item->rot, /*defaultAxis=*/0);
+        ReadVector(json, "equip_localscale", item->scale, /*defaultAxis=*/1);
         equips->push_back(item);
     }
     return equips;
@@ -46,6 +49,7 @@ SpecialCharaterEditorItem::Equipment ReadEquipment(const JsonData& character) {
 
 }  // namespace
 
+// Copies everything but the countdown in `timeCoroutine`, which belongs to one object only.
 SpecialCharaterEditorItem::SpecialCharaterEditorItem(const SpecialCharaterEditorItem& item)
     : ZData(item),
       avatarId(item.avatarId),
@@ -69,11 +73,12 @@ SpecialCharaterEditorItem::SpecialCharaterEditorItem(const SpecialCharaterEditor
 
 void SpecialCharaterEditorItem::SetTimeLimitParam(int64_t value) {
     timeLimitParam = value;
+    // A new limit stops the countdown to the previous one. 0 isn't a limit, and leaves the countdown running.
     if (value > 0) timeCoroutine.Stop();
 }
 
 void SpecialCharacterEditorData::ParseJson(const std::string& jsonStr) {
-    uint64_t position = 0;
+    uint64_t lastNumber = 0;
     ForEachRow<SpecialCharacterEditorData>(JsonData::Parse(jsonStr), [&](const JsonData& json) {
         const auto item = std::make_shared<SpecialCharaterEditorItem>();
         ReadNumber(json, "avatarId", item->avatarId);
@@ -85,10 +90,13 @@ void SpecialCharacterEditorData::ParseJson(const std::string& jsonStr) {
         ReadText(json, "avatarIconPathSmall", item->avatarIconPathSmall);
         ReadText(json, "avatarHeadPath", item->avatarHeadPath);
         item->Equips = ReadEquipment(json);
-        item->nid = ++position;
-        const int32_t id = json.GetValue("avatarId", -1);
-        if (avatars.Has(id)) throw engine::JsonError("two characters with the id " + engine::ToText(id));
-        avatars.Set(id, item);
+        if (avatars.Has(item->avatarId))
+            throw engine::JsonError("two characters with the id " + engine::ToText(item->avatarId));
+
+        // The characters are numbered from 1, in the order of the table.
+        ++lastNumber;
+        item->nid = lastNumber;
+        avatars.Set(item->avatarId, item);
     });
 }
 

@@ -6,10 +6,15 @@ namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
 
 void ActionQueTemplate::Enqueue(Action action) {
     _queue.push_back(std::move(action));
-    if (m_isPoping) return;
-    m_isPoping = true;
+    if (m_isRunning) return;
+
+    // Run this action at once, and later ones at regular intervals.
+    m_isRunning = true;
+    constexpr int Forever = -1;
+    // SetQueTime() returns the interval, and sets nothing.
+    const double interval = SetQueTime();
     m_timer = InvokeRepeat(
-        SetQueTime(), [this] { Dequeue(); }, -1);
+        interval, [this] { Dequeue(); }, Forever);
     Dequeue();
 }
 
@@ -19,6 +24,7 @@ void ActionQueTemplate::Dequeue() {
         OnEmpty();
         return;
     }
+
     const Action action = std::move(_queue.front());
     _queue.pop_front();
     // Exceptions are logged, so that an action that fails doesn't stop the queue.
@@ -27,7 +33,7 @@ void ActionQueTemplate::Dequeue() {
 
 void ActionQueTemplate::ClearQueue() {
     _queue.clear();
-    m_isPoping = false;
+    m_isRunning = false;
     m_timer.Stop();
 }
 

@@ -28,14 +28,14 @@ public:
 
     const std::deque<Action>& m_Queue() const { return _queue; }
     /// Returns true while the queue is running, including the pause after the last action.
-    bool isPoping() const { return m_isPoping; }
+    bool isPoping() const { return m_isRunning; }
 
     /// Calls `callback` every `delay` seconds, `times` times in all, or forever if `times` is -1.
     static engine::TweenHandle InvokeRepeat(double delay, std::function<void()> callback, int times);
 
 private:
     std::deque<Action> _queue;
-    bool m_isPoping = false;
+    bool m_isRunning = false;
     /// Calls Dequeue() at regular intervals while the queue is running.
     engine::TweenHandle m_timer;
 };

@@ -15,10 +15,12 @@ using RestApi::Protocol::RestApiManager;
 
 namespace {
 
+/// Appends the parameters to a URL, percent-encoded.
 std::string AddQuery(const std::string& url, const engine::OrderedMap<std::string, std::string>& query) {
-    engine::HttpCall call;
-    call.SetForm(query);
-    return url + "?" + call.body;
+    // A form's body has the same encoding as a query.
+    engine::HttpCall form;
+    form.SetForm(query);
+    return url + "?" + form.body;
 }
 
 }  // namespace
@@ -35,14 +37,22 @@ void BackpackTypeConfig::ParseJson(const std::string& jsonStr) {
 
 void BackpackTypeConfig::GetItemsConfig(const std::string& staticId, const Callback& callback) {
     const Item* known = Items.Find(staticId);
-    if (!known) return DownloadConfig(staticId, callback);
+    if (!known) {
+        DownloadConfig(staticId, callback);
+        return;
+    }
+    // Pass a copy of the pointer: the callback may change `Items`.
     if (callback) callback(PropConfigSrc::PropConfigSrc_Local, Item(*known));
 }
 
 void BackpackTypeConfig::GetItemsConfig(const std::string& staticId, const std::string& businessId,
                                         const Callback& callback) {
     const Item* known = ItemsByBusinessId.Find(businessId);
-    if (!known) return DownloadConfig(staticId, businessId, callback);
+    if (!known) {
+        DownloadConfig(staticId, businessId, callback);
+        return;
+    }
+    // Pass a copy of the pointer: the callback may change `ItemsByBusinessId`.
     if (callback) callback(PropConfigSrc::PropConfigSrc_Local, Item(*known));
 }
 
@@ -77,18 +87,20 @@ std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS_BY_SCID(const std::str
 void BackpackTypeConfig::Download(const std::string& url, const ItemIds& ids, const Callback& callback) {
     std::vector<Callback>& waiting = m_waiting[url];
     waiting.push_back(callback);
-    if (waiting.size() > 1) return;
+    const bool isRequested = waiting.size() > 1;
+    if (isRequested) return;
+
     const auto self = shared_from_this();
-    const auto taken = [self, url, ids](int64_t, const engine::HttpHeaders&, const std::string& text) {
+    const auto onResponse = [self, url, ids](int64_t, const engine::HttpHeaders&, const std::string& text) {
         self->HandleResponse(url, ids, text);
     };
-    const auto failed = [self, url](int64_t, const std::string& error) {
+    const auto onFailed = [self, url](int64_t, const std::string& error) {
         self->RunCallbacks(url, PropConfigSrc::PropConfigSrc_Default, nullptr);
         LoggerUtils::LogError("Config Requet Error:道具读取配置异常:" + url + ",详情:" + error,
                               "BackpackConfig");
     };
-    APPFramework::Utility::App::Instance()->StartTask(
-        RestApiManager::_http(url, "GET", "", {}, taken, failed, 0, true));
+    APPFramework::Utility::App::Instance()->StartTask(RestApiManager::_http(
+        url, "GET", /*param=*/"", /*reqHeaders=*/{}, onResponse, onFailed, /*timeout=*/0, /*vrCookie=*/true));
 }
 
 void BackpackTypeConfig::HandleResponse(const std::string& url, const ItemIds& ids, const std::string& text) {
@@ -99,6 +111,7 @@ void BackpackTypeConfig::HandleResponse(const std::string& url, const ItemIds& i
         LoggerUtils::LogError("BackpackConfig Get Config Error, message:" + std::string(error.what()));
     }
     RunCallbacks(url, PropConfigSrc::PropConfigSrc_Remote, item);
+
     if (!item) return;
     if (ids.businessId.empty())
         Items.Set(item->StaticID, item);
@@ -107,21 +120,31 @@ void BackpackTypeConfig::HandleResponse(const std::string& url, const ItemIds& i
 }
 
 BackpackTypeConfig::Item BackpackTypeConfig::ParseResponse(const ItemIds& ids, const std::string& text) {
-    const JsonData answer = JsonData::Parse(text);
-    const JsonData* data = answer.GetValue("code", -1) == 0 ? answer.GetValue("data") : nullptr;
+    const JsonData response = JsonData::Parse(text);
+    const JsonData* data = ResponseData(response);
     if (!data) return nullptr;
+
+    // Without a static id, any item is right, but id 0 means that there is none.
     const std::string id = data->GetValue("id", "0");
-    if (ids.staticId.empty() ? id == "0" : id != ids.staticId) {
-        LoggerUtils::LogError(ids.businessId.empty()
-                                  ? engine::Format("道具配置更新失败: {0} 不存在", ids.staticId)
-                                  : engine::Format("道具配置更新失败: staticId:{0} 不存在, businessId:{1}",
-                                                   ids.staticId, ids.businessId));
+    const bool isFound = ids.staticId.empty() ? id != "0" : id == ids.staticId;
+    if (!isFound) {
+        LogMissingItem(ids);
         return nullptr;
     }
     return BackpackItemsDetailsConfig::Read(id, *data, PropConfigSrc::PropConfigSrc_Remote);
 }
 
+void BackpackTypeConfig::LogMissingItem(const ItemIds& ids) {
+    if (ids.businessId.empty()) {
+        LoggerUtils::LogError(engine::Format("道具配置更新失败: {0} 不存在", ids.staticId));
+    } else {
+        LoggerUtils::LogError(engine::Format("道具配置更新失败: staticId:{0} 不存在, businessId:{1}",
+                                             ids.staticId, ids.businessId));
+    }
+}
+
 void BackpackTypeConfig::RunCallbacks(const std::string& url, PropConfigSrc source, const Item& item) {
+    // Take the callbacks out of m_waiting before running them: they may request the same item again.
     const auto waiting = m_waiting.extract(url);
     if (waiting.empty()) return;
     for (const Callback& callback : waiting.mapped()) engine::CallHook(callback, source, item);

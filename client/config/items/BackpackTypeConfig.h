@@ -53,6 +53,7 @@ private:
     void Download(const std::string& url, const ItemIds& ids, const Callback& callback);
     void HandleResponse(const std::string& url, const ItemIds& ids, const std::string& text);
     static Item ParseResponse(const ItemIds& ids, const std::string& text);
+    static void LogMissingItem(const ItemIds& ids);
     void RunCallbacks(const std::string& url, PropConfigSrc source, const Item& item);
 
     /// Callbacks of running requests, by URL.

@@ -14,6 +14,10 @@ namespace {
 /// wear. `Everything` stands for all kinds together.
 constexpr int32_t FirstClothes = 20, LastClothes = 10000, Everything = 10001;
 
+bool HasNewItem(const ClothingPropsDetailConfig& kind) {
+    return std::ranges::any_of(kind.propEquipmentConfigList, [](const auto& item) { return item->nNew; });
+}
+
 template <typename Row>
 void SortByOrder(std::vector<std::shared_ptr<Row>>& rows) {
     std::ranges::stable_sort(rows, {}, &Row::order);
@@ -31,8 +35,8 @@ int32_t ClothingPropsDetailConfig::GetDataCount() const {
 }
 
 bool ClothingPropsDetailConfig::HasNew() const {
-    return code >= FirstClothes && code <= LastClothes &&
-           std::ranges::any_of(propEquipmentConfigList, [](const auto& item) { return item->nNew; });
+    const bool isClothes = code >= FirstClothes && code <= LastClothes;
+    return isClothes && HasNewItem(*this);
 }
 
 void ClothingPropsConfig::Parse(const JsonData& category) {
@@ -43,6 +47,7 @@ void ClothingPropsConfig::Parse(const JsonData& category) {
         const auto detail = std::make_shared<ClothingPropsDetailConfig>();
         ReadRow(json, *detail);
         ClothingPropsDetailConfig::codeNameDict[detail->code] = detail->name;
+        // `Everything` stands for all kinds together, so only its name is needed.
         if (detail->code != Everything) detailList.push_back(detail);
     });
     SortByOrder(detailList);
@@ -57,11 +62,8 @@ int32_t ClothingPropsConfig::GetDataCount() const {
 }
 
 bool ClothingPropsConfig::HasNew() const {
-    return std::ranges::any_of(detailList, [](const auto& detail) {
-        return detail->code <= LastClothes &&
-               std::ranges::any_of(detail->propEquipmentConfigList,
-                                   [](const auto& item) { return item->nNew; });
-    });
+    return std::ranges::any_of(
+        detailList, [](const auto& detail) { return detail->code <= LastClothes && HasNewItem(*detail); });
 }
 
 void ClothingPropsConfigZData::ParseJson(const std::string& jsonStr) {

@@ -58,7 +58,8 @@ std::shared_ptr<BackpackItemsDetailsConfig> BackpackItemsDetailsConfig::Make(int
 std::shared_ptr<BackpackItemsDetailsConfig> BackpackItemsDetailsConfig::Read(const std::string& staticId,
                                                                              const JsonData& item,
                                                                              PropConfigSrc source) {
-    const auto config = Make(item.GetValue("ItemType", 1));
+    constexpr auto DefaultType = static_cast<int32_t>(PropType::PropType_Item);
+    const auto config = Make(item.GetValue("ItemType", DefaultType));
     config->SetData(staticId, item);
     config->CfgSrc = source;
     return config;
@@ -75,19 +76,27 @@ void BackpackItemsDetailsConfig::SetData(const std::string& staticId, const Json
 void BackpackItemsDetailsConfig::setBasicAttributeFromJson(const std::string& staticId,
                                                            const JsonData& layer) {
     StaticID = staticId;
+    // Most members have the same name as their key.
     ReadRow(layer, *this);
+
+    // Both icons have the same key, but "icon_url" replaces only the large one.
     ReadField(layer, "ItemIconBig", ItemIconSmall);
     ReadField(layer, "icon_url", IconUrl);
     if (!IconUrl.empty()) ItemIconBig = IconUrl;
+
     const std::string canUse = layer.GetValue("CanUse", "");
     if (!canUse.empty()) CanUse = engine::EqualsIgnoringCase(canUse, "true");
     ReadFlag(layer, "Trade", Trade);
     ReadFlag(layer, "Sell", Sell);
     if (layer.Has("ItemConditionNavi") || layer.Has("ItemConditionNav"))
         ItemConditionNavi = ReadNavigation(layer);
+
+    // If a layer lacks these two, they are reset, unlike the other members.
     TimeLimitParam = layer.GetValue("TimeLimitParam", int64_t{0});
     Component_ID = layer.GetValue("component_id", "");
 }
+
+// --- SetScaleData() reads the members that only one class of items has
 
 void PropItemConfig::SetScaleData(const std::string&, const JsonData& layer) {
     ReadField(layer, "SubType", SubType);
@@ -102,6 +111,7 @@ void PropSCConfig::SetScaleData(const std::string&, const JsonData& layer) {
     ReadField(layer, "SubType", SubType);
 }
 
+/// Reads what only equipment has: avatars, models, and where it may be worn.
 void PropEquipmentConfig::SetScaleData(const std::string&, const JsonData& layer) {
     ReadRow(layer, *this);
     ReadFlag(layer, "WholeEquipJudge", WholeEquipJudge);
@@ -114,12 +124,17 @@ void PropEquipmentConfig::SetScaleData(const std::string&, const JsonData& layer
 }
 
 void PropEquipmentConfig::ReadConditions(const JsonData& layer) {
+    // A condition like "1,101,102" begins with its kind. Kind 1 lists the spaces where the item may be worn.
     const std::vector<std::string> condition = SplitAtCommas(layer.GetValue("ItemCondition", ""));
-    if (condition.size() > 1 && condition[0] == "1")
-        spaceIDs.insert(spaceIDs.end(), condition.begin() + 1, condition.end());
+    const bool hasSpaces = condition.size() > 1 && condition[0] == "1";
+    if (hasSpaces) spaceIDs.insert(spaceIDs.end(), condition.begin() + 1, condition.end());
+
+    // A target like "7,1.5,0,3" has the id of the space, then the position.
+    constexpr size_t PositionIndex = 1;
     const std::string navigation = ReadNavigation(layer);
-    if (!navigation.empty()) targetPosition = String2Vector3(navigation, ",", 1);
-    targetSpaceID = SplitAtCommas(navigation)[0];
+    if (!navigation.empty()) targetPosition = String2Vector3(navigation, ",", PositionIndex);
+    targetSpaceID = SplitAtCommas(navigation).front();
+
     const std::string description = layer.GetValue("ItemConditionDesc", "");
     if (!description.empty()) itemConditionDesc = description;
 }
@@ -136,8 +151,8 @@ float PropEquipmentConfig::GetFloat(const std::string& text) {
 }
 
 std::string PropAmbraImage::GetImageUrl(const PackItemZData& item) {
-    const std::string url =
-        item.varPool ? World::Protocol::Defines::VarText(item.varPool->GetVar("item.painting_vum_dir")) : "";
+    if (!item.varPool) return {};
+    const std::string url = World::Protocol::Defines::VarText(item.varPool->GetVar("item.painting_vum_dir"));
     if (!url.empty()) engine::LogInfo("propitem item id={0}  get url ={1}", item.nId, url);
     return url;
 }

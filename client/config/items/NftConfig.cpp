@@ -33,30 +33,30 @@ void TryRead(const char* mistake, Read read) {
 
 // --- One collectible
 
-const JsonData* NftFacts::Read(const JsonData& json) {
-    const auto text = [](const JsonData& from, std::string_view key) { return from.GetValue(key, ""); };
-    Publisher = text(json, "series_company");
-    Name = text(json, "goods_name");
-    TradeAmount = "￥" + text(json, "pay_price");
-    TradeDate = text(json, "pay_time");
-    const JsonData* info = json.GetValue("scale_info");
-    if (!info) return nullptr;
-    Creator = text(*info, "author");
-    PublishTime = info->GetValue("asset_time", 0);
-    NftHash = text(*info, "asset_hash");
-    TradeHash = text(*info, "grant_hash");
-    NftLink = "NFT_Plat" + text(*info, "link_plat");
-    AssetId = text(*info, "asset_id");
-    GrantId = text(*info, "grant_id");
-    ImgUrl = text(*info, "short_pics");
-    GoodsId = text(*info, "shard_hash");
-    return info;
+void NftFacts::ReadGoods(const JsonData& json) {
+    Publisher = json.GetValue("series_company", "");
+    Name = json.GetValue("goods_name", "");
+    TradeAmount = "￥" + json.GetValue("pay_price", "");
+    TradeDate = json.GetValue("pay_time", "");
+}
+
+void NftFacts::ReadAsset(const JsonData& scaleInfo) {
+    Creator = scaleInfo.GetValue("author", "");
+    PublishTime = scaleInfo.GetValue("asset_time", 0);
+    NftHash = scaleInfo.GetValue("asset_hash", "");
+    TradeHash = scaleInfo.GetValue("grant_hash", "");
+    NftLink = "NFT_Plat" + scaleInfo.GetValue("link_plat", "");
+    AssetId = scaleInfo.GetValue("asset_id", "");
+    GrantId = scaleInfo.GetValue("grant_id", "");
+    ImgUrl = scaleInfo.GetValue("short_pics", "");
+    GoodsId = scaleInfo.GetValue("shard_hash", "");
 }
 
 void NftModels::Read(const JsonData& scaleInfo) {
     const JsonData* extra = scaleInfo.GetValue("asset_ext");
     if (!extra) return;
     pictureUrl = extra->GetValue("picture", "");
+
     const JsonData* models = extra->GetValue("resource");
     if (!models) return;
     androidModelUrl = models->GetValue("android", "");
@@ -88,8 +88,10 @@ bool NftModels::HasModel() const {
 
 void NftConfig::Parse(const JsonData& json) {
     TryRead("@NftConfig Parse  Error !", [&] {
-        const JsonData* info = NftFacts::Read(json);
+        ReadGoods(json);
+        const JsonData* info = json.GetValue("scale_info");
         if (!info) return;
+        ReadAsset(*info);
         Desc = info->GetValue("desc", "");
         NftModels::Read(*info);
     });
@@ -99,66 +101,89 @@ std::tm NftConfig::ConvertLongToDateTime(int64_t milliseconds) {
     return engine::Clock::LocalTime(milliseconds);
 }
 
+/// Reads what only collectibles have: facts, picture and models.
 void PropNftConfig::SetScaleData(const std::string&, const JsonData& layer) {
     TryRead("@NftConfig Parse  Error !", [&] {
-        const JsonData* info = NftFacts::Read(layer);
+        ReadGoods(layer);
+        const JsonData* info = layer.GetValue("scale_info");
         if (!info) return;
+        ReadAsset(*info);
         ItemIconBig = ItemIconSmall = ImgUrl;
         Desc = info->GetValue("desc", "");
         NftModels::Read(*info);
     });
 }
 
+/// Reads the facts about a collectible, without its picture and models.
 void PropNFTConfig::SetScaleData(const std::string&, const JsonData& layer) {
     TryRead("@PropNFTConfig SetData Error !", [&] {
-        if (const JsonData* info = NftFacts::Read(layer)) Desc = info->GetValue("desc", "");
+        ReadGoods(layer);
+        const JsonData* info = layer.GetValue("scale_info");
+        if (!info) return;
+        ReadAsset(*info);
+        Desc = info->GetValue("desc", "");
     });
 }
 
 // --- The user's list
-
-NftConfigManager::NftConfigManager() : m_LastSyncTime(engine::Now() - 999) {}
+//
+// The shop sends the list in pages. The response with one page leads to the request for the next, until the
+// last page has arrived. `previousPage` is the number of the page before the requested one, or 0.
 
 void NftConfigManager::DownloadConfig(const Callback& callback) {
-    constexpr double Pause = 5;
+    constexpr double MinInterval = 5;
     const double now = engine::Now();
-    if (now - m_LastSyncTime < Pause || !downloadAllListEnd) return;
-    m_LastSyncTime = now;
-    downloadAllListEnd = false;
-    RequestPage(RestApi::Protocol::HttpProtocol::SHOP_ASSETS_URL(), 0, callback);
+    const bool isTooEarly = m_lastDownloadTime && now - *m_lastDownloadTime < MinInterval;
+    if (isTooEarly || m_isDownloading) return;
+
+    m_lastDownloadTime = now;
+    m_isDownloading = true;
+    constexpr int32_t NoPage = 0;
+    RequestPage(RestApi::Protocol::HttpProtocol::SHOP_ASSETS_URL(), NoPage, callback);
 }
 
 void NftConfigManager::Clear() {
     m_request.Stop();
     ActionQueTemplate::Instance().ClearQueue();
     NftItems.Clear();
-    downloadAllListEnd = true;
-    m_LastSyncTime = -999;
+    m_isDownloading = false;
+    // Let the next user's download start at once.
+    m_lastDownloadTime.reset();
 }
 
-void NftConfigManager::RequestPage(const std::string& url, int32_t page, const Callback& callback) {
-    const auto taken = [=, this](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        HandlePage(text, page, callback);
+void NftConfigManager::RequestPage(const std::string& url, int32_t previousPage, const Callback& callback) {
+    const auto onResponse = [=, this](int64_t, const engine::HttpHeaders&, const std::string& text) {
+        HandlePage(text, previousPage, callback);
     };
-    const auto failed = [this](int64_t, const std::string& error) {
-        downloadAllListEnd = true;
+    const auto onFailed = [this](int64_t, const std::string& error) {
+        m_isDownloading = false;
         LoggerUtils::LogError("@NftConfig, Config Requet Error:" + error);
     };
-    m_request = App::Instance()->StartTask(
-        RestApi::Protocol::RestApiManager::_http(url, "GET", "", {}, taken, failed, 0, true));
+    m_request = App::Instance()->StartTask(RestApi::Protocol::RestApiManager::_http(
+        url, "GET", /*param=*/"", /*reqHeaders=*/{}, onResponse, onFailed, /*timeout=*/0, /*vrCookie=*/true));
 }
 
-void NftConfigManager::HandlePage(const std::string& text, int32_t page, const Callback& callback) {
+namespace {
+
+/// Returns the page in a response from the shop. Returns null if the response has an error or no page.
+const JsonData* PageIn(const JsonData& response) {
+    const bool isSuccess = response.GetValue("message", "") == "success";
+    const JsonData* data = isSuccess ? response.GetValue("data") : nullptr;
+    return data ? data->GetValue("list") : nullptr;
+}
+
+}  // namespace
+
+void NftConfigManager::HandlePage(const std::string& text, int32_t previousPage, const Callback& callback) {
     // The download ends here, unless RequestNextPage() continues it. Set this before parsing `text`, which
-    // may throw: while this is false, DownloadConfig() does nothing.
-    downloadAllListEnd = true;
+    // may throw: while this is true, DownloadConfig() does nothing.
+    m_isDownloading = false;
     try {
-        const JsonData answer = JsonData::Parse(text);
-        const JsonData* data =
-            answer.GetValue("message", "") == "success" ? answer.GetValue("data") : nullptr;
-        const JsonData* list = data ? data->GetValue("list") : nullptr;
-        if (const JsonData* items = list ? list->GetValue("data") : nullptr) {
-            RequestNextPage(*list, page, callback);
+        const JsonData response = JsonData::Parse(text);
+        const JsonData* page = PageIn(response);
+        const JsonData* items = page ? page->GetValue("data") : nullptr;
+        if (items) {
+            RequestNextPage(*page, previousPage, callback);
             AddItems(*items);
             engine::MessageBus::Get().Post(engine::EnumName(NFTMsg::NFTMsg_DownloadSuccess));
         }
@@ -168,15 +193,18 @@ void NftConfigManager::HandlePage(const std::string& text, int32_t page, const C
     }
 }
 
-void NftConfigManager::RequestNextPage(const JsonData& list, int32_t page, const Callback& callback) {
-    const int32_t current = list.GetValue("current_page", 0);
+void NftConfigManager::RequestNextPage(const JsonData& list, int32_t previousPage, const Callback& callback) {
+    const int32_t page = list.GetValue("current_page", 0);
+    const bool isLast = page >= list.GetValue("last_page", 0);
     // Stop if the page number doesn't increase: if the server always sent the same page, the requests would
     // never end.
-    if (current >= list.GetValue("last_page", 0) || current <= page) return;
+    const bool hasAdvanced = page > previousPage;
+    if (isLast || !hasAdvanced) return;
+
     const std::string url =
-        RestApi::Protocol::HttpProtocol::SHOP_ASSETS_PAGE_URL() + "?page=" + engine::ToText(current + 1);
-    downloadAllListEnd = false;
-    ActionQueTemplate::Instance().Enqueue([=, this] { RequestPage(url, current, callback); });
+        RestApi::Protocol::HttpProtocol::SHOP_ASSETS_PAGE_URL() + "?page=" + engine::ToText(page + 1);
+    m_isDownloading = true;
+    ActionQueTemplate::Instance().Enqueue([=, this] { RequestPage(url, page, callback); });
 }
 
 void NftConfigManager::AddItems(const JsonData& items) {

@@ -4,6 +4,7 @@
 #include <ctime>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "client/config/items/ItemConfig.h"
@@ -25,9 +26,10 @@ struct NftFacts {
     std::string TradeAmount, TradeDate;
 
 protected:
-    /// Reads the members from `json` and from the JSON object "scale_info" in it, and returns "scale_info".
-    /// If that's absent, returns null and leaves the members that come from it unchanged.
-    const engine::JsonData* Read(const engine::JsonData& json);
+    /// Reads the name, the publisher and the trade.
+    void ReadGoods(const engine::JsonData& json);
+    /// Reads the other members. `scaleInfo`: the JSON object "scale_info" of the collectible.
+    void ReadAsset(const engine::JsonData& scaleInfo);
 };
 
 struct NftModels {
@@ -76,8 +78,6 @@ public:
     using Map = engine::OrderedMap<std::string, std::shared_ptr<NftConfig>>;
     using Callback = std::function<void(const Map& items)>;
 
-    NftConfigManager();
-
     /// Collectibles by `GrantId`.
     Map NftItems;
 
@@ -89,19 +89,20 @@ public:
     void Clear();
 
 private:
-    /// Requests the page of the shop's list that is at `url`. `page`: number of the page before it, or 0 for
-    /// the first request.
-    void RequestPage(const std::string& url, int32_t page, const Callback& callback);
-    void HandlePage(const std::string& text, int32_t page, const Callback& callback);
-    void RequestNextPage(const engine::JsonData& list, int32_t page, const Callback& callback);
+    /// Requests the page of the shop's list that is at `url`. `previousPage`: number of the page before it,
+    /// or 0 for the first request.
+    void RequestPage(const std::string& url, int32_t previousPage, const Callback& callback);
+    void HandlePage(const std::string& text, int32_t previousPage, const Callback& callback);
+    void RequestNextPage(const engine::JsonData& list, int32_t previousPage, const Callback& callback);
     void AddItems(const engine::JsonData& items);
 
-    bool downloadAllListEnd = true;
+    /// Also true while the request for the next page waits in the queue.
+    bool m_isDownloading = false;
     /// The running request for a page of collectibles. Requests for further pages first wait in the queue of
     /// ActionQueTemplate.
     engine::TaskHandle m_request;
-    /// Game time at which the last download was started, in seconds.
-    double m_LastSyncTime;
+    /// Game time at which the user's last download was started, in seconds. std::nullopt if there was none.
+    std::optional<double> m_lastDownloadTime;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::BackPack

@@ -16,6 +16,7 @@ void PackItemZData::Init(const World::Protocol::Defines::PackItem& item) {
     varPool = item.Pool;
     nItemStatus = item.ItemStatus;
     IsNFT = !NFTGrantID.empty();
+    // The data of the collectible is missing. The user's list of collectibles has it, so update that list.
     if (IsNFT && !NFTCfg) NftConfigManager::Instance().DownloadConfig();
 }
 

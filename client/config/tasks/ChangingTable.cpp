@@ -1,5 +1,7 @@
 #include "client/config/tasks/ChangingTable.h"
 
+#include <ranges>
+
 #include "client/backend/HttpStatus.h"
 #include "client/backend/IRestApiManager.h"
 #include "client/config/Rows.h"
@@ -33,7 +35,7 @@ std::shared_ptr<engine::HttpRequest> StartDownload(const std::string& url) {
 
 /// Returns true if the download has failed, but a retry may succeed. Returns false for invalid URLs and
 /// refused requests.
-bool CanRetry(const std::shared_ptr<engine::HttpRequest>& request) {
+bool CanRetry(const engine::HttpRequest* request) {
     return request && !request->Answer().Succeeded() &&
            !RestApi::Protocol::IsPermanentError(request->Answer().status);
 }
@@ -47,15 +49,21 @@ void ChangingTable::ParseJson(const std::string& jsonStr) {
     polling->StartPolling();
 }
 
+/// Downloads files of changed rows and merges them into the table.
 void ChangingTable::MergeNetTask(const std::vector<std::string>& urls, int32_t recordId) {
     targetVersion = recordId;
     Files files;
-    for (size_t i = urls.size(); i-- > 0;) files.list.push_back({urls[i], ++m_lastNumber});
+    // Begin with the last file, which is the oldest and gets the lowest number.
+    for (const std::string& url : std::views::reverse(urls)) {
+        ++m_lastNumber;
+        files.list.push_back({.url = url, .number = m_lastNumber});
+    }
     QueueDownload(std::move(files));
 }
 
 void ChangingTable::RetryFailed() {
-    if (!m_failed.empty()) QueueDownload({std::exchange(m_failed, {}), true});
+    if (m_failed.empty()) return;
+    QueueDownload({.list = std::exchange(m_failed, {}), .isRetry = true});
 }
 
 void ChangingTable::QueueDownload(Files files) {
@@ -67,27 +75,45 @@ engine::Task<> ChangingTable::Download(std::shared_ptr<ChangingTable> self) {
     while (!self->m_waiting.empty()) {
         const Files files = std::move(self->m_waiting.front());
         self->m_waiting.erase(self->m_waiting.begin());
-        bool changed = !files.isRetry;
+
+        // Listeners hear of new files even if none could be read, but of a retry only if it has succeeded.
+        bool shouldPost = !files.isRetry;
         for (const File& file : files.list) {
             const auto request = StartDownload(file.url);
             if (request) co_await request;
-            try {
-                if (!request || !request->Answer().Succeeded()) throw std::runtime_error("no answer");
-                self->MergeFile(file, request->Answer().body);
-                changed = true;
-            } catch (const std::exception&) {
-                LoggerUtils::LogError(self->m_kind.badFile.text, self->m_kind.badFile.tag);
-                if (CanRetry(request)) self->m_failed.push_back(file);
-            }
+
+            const bool isMerged = self->MergeDownload(file, request.get());
+            if (isMerged) shouldPost = true;
         }
-        if (changed) engine::MessageBus::Get().Post(self->m_kind.topic);
+        if (shouldPost) engine::MessageBus::Get().Post(self->m_kind.topic);
+    }
+}
+
+bool ChangingTable::MergeDownload(const File& file, const engine::HttpRequest* request) {
+    const bool isDownloaded = request && request->Answer().Succeeded();
+    if (isDownloaded && TryMerge(file, request->Answer().body)) return true;
+
+    LoggerUtils::LogError(m_kind.badFile.text, m_kind.badFile.tag);
+    if (CanRetry(request)) m_failed.push_back(file);
+    return false;
+}
+
+bool ChangingTable::TryMerge(const File& file, const std::string& body) {
+    try {
+        MergeFile(file, body);
+        return true;
+    } catch (const std::exception&) {
+        return false;
     }
 }
 
 void ChangingTable::MergeFile(const File& file, const std::string& body) {
     ForEachRow<ChangingTable>(JsonData::Parse(body).At("items"), [&](const JsonData& row) {
+        // 0 for a row that no file has changed yet.
         uint64_t& source = m_sources[IdOf(row)];
-        if (source > file.number) return;
+        const bool isOutdated = source > file.number;
+        if (isOutdated) return;
+
         source = file.number;
         OnDownloaded(row);
         SetRow(IdOf(row), row);
@@ -96,21 +122,27 @@ void ChangingTable::MergeFile(const File& file, const std::string& body) {
 
 // --- Polling for changes
 
+// The previous request counts as long past, so that the first SyncConfig() isn't too early.
 PollingNetConfig::PollingNetConfig(ChangingTable& table, double wait)
     : m_table(table.weak_from_this()), m_wait(wait), m_LastSyncTime(engine::Now() - 999) {}
 
 void PollingNetConfig::StartPolling() { App::Instance()->StartTask(Poll(weak_from_this(), m_wait)); }
 
 engine::Task<> PollingNetConfig::Poll(std::weak_ptr<PollingNetConfig> self, double wait) {
-    const auto ask = [&self] {
-        const auto poller = self.lock();
-        const auto table = poller ? poller->m_table.lock() : nullptr;
-        if (!table) return false;
-        table->RetryFailed();
-        poller->RequestChanges();
-        return true;
-    };
-    while (ask()) co_await engine::Seconds(wait);
+    while (true) {
+        const bool isAlive = PollOnce(self);
+        if (!isAlive) break;
+        co_await engine::Seconds(wait);
+    }
+}
+
+bool PollingNetConfig::PollOnce(const std::weak_ptr<PollingNetConfig>& self) {
+    const auto poller = self.lock();
+    const auto table = poller ? poller->m_table.lock() : nullptr;
+    if (!table) return false;
+    table->RetryFailed();
+    poller->RequestChanges();
+    return true;
 }
 
 void PollingNetConfig::SyncConfig() {
@@ -124,31 +156,38 @@ void PollingNetConfig::SyncConfig() {
 void PollingNetConfig::RequestChanges() const {
     const auto table = m_table.lock();
     if (!table) return;
+
     const ChangingTable::Kind& kind = table->m_kind;
-    const auto taken = [table = m_table](int64_t, const engine::HttpHeaders&, const std::string& text) {
-        if (const auto alive = table.lock()) HandleResponse(*alive, text);
+    const auto onResponse = [weakTable = m_table](int64_t, const engine::HttpHeaders&,
+                                                  const std::string& text) {
+        if (const auto alive = weakTable.lock()) HandleResponse(*alive, text);
     };
-    const auto failed = [&kind](int64_t, const std::string& error) {
+    // All kinds are static objects, so this callback can use its reference at any time.
+    const auto onFailed = [&kind](int64_t, const std::string& error) {
         LoggerUtils::Log(kind.noAnswer.text + error, kind.noAnswer.tag, LoggerUtils::red);
     };
     const std::string url = engine::Format("{0}?record_id={1}", kind.address(), table->targetVersion);
-    App::Instance()->StartTask(RestApiManager::_http(url, "GET", "", {}, taken, failed, 0, true));
+    App::Instance()->StartTask(RestApiManager::_http(url, "GET", /*param=*/"", /*reqHeaders=*/{}, onResponse,
+                                                     onFailed, /*timeout=*/0, /*vrCookie=*/true));
 }
 
 void PollingNetConfig::HandleResponse(ChangingTable& table, const std::string& text) {
     const ChangingTable::Kind& kind = table.m_kind;
     try {
-        const JsonData answer = JsonData::Parse(text);
-        const JsonData* data = answer.GetValue("code", -1) == 0 ? answer.GetValue("data") : nullptr;
+        const JsonData response = JsonData::Parse(text);
+        const JsonData* data = ResponseData(response);
         const JsonData* list = data ? data->GetValue("list") : nullptr;
         if (!list) return;
+
         std::vector<std::string> urls;
         for (const JsonData& change : list->Elements()) urls.push_back(change.GetValue(kind.urlKey, ""));
+
         // If the response has no record id, keep the old one. Then the next response repeats only these
-        // changes, not all changes since the beginning. If the id is lower than the old one, ignore the
-        // response: the response to a later request has arrived first.
+        // changes, not all changes since the beginning.
         const int32_t record = data->GetValue("max_record_id", table.targetVersion);
-        if (!urls.empty() && record >= table.targetVersion) table.MergeNetTask(urls, record);
+        // A lower id than before means that the response to a later request has arrived first.
+        const bool isOutdated = record < table.targetVersion;
+        if (!urls.empty() && !isOutdated) table.MergeNetTask(urls, record);
     } catch (const std::exception& error) {
         LoggerUtils::LogError(kind.badAnswer.text + std::string(error.what()), kind.badAnswer.tag);
     }

@@ -9,6 +9,10 @@
 #include "engine/base/JsonData.h"
 #include "engine/scene/Task.h"
 
+namespace engine {
+class HttpRequest;
+}
+
 namespace Telvo::Zuzi::QEL::Config::Define::Task {
 
 class PollingNetConfig;
@@ -23,6 +27,7 @@ public:
     /// Settings of one kind of table, such as tasks or activities: the request for changes, the topic and the
     /// log lines.
     struct Kind {
+        /// A log line. `tag` names its source; empty for none.
         struct Line {
             const char *text, *tag;
         };
@@ -32,7 +37,10 @@ public:
         const char* urlKey;
         /// Message bus topic that is posted, without payload, after changes have been processed.
         std::string topic;
-        Line badAnswer, noAnswer, badFile;
+        /// Logged, with the error's text at the end, if the response can't be read or the request has failed.
+        Line badAnswer, noAnswer;
+        /// Logged if a file of changes can't be downloaded or read.
+        Line badFile;
     };
 
     /// Record id of the last change that the server has reported. The next poll asks only for later changes.
@@ -46,7 +54,7 @@ public:
     void MergeNetTask(const std::vector<std::string>& urls, int32_t recordId);
 
 protected:
-    /// `kind` must live as long as the table.
+    /// `kind` must be a static object, since callbacks use it even after the table has been destroyed.
     explicit ChangingTable(const Kind& kind) : m_kind(kind) {}
 
     virtual void SetRow(uint64_t id, const engine::JsonData& row) = 0;
@@ -60,18 +68,29 @@ private:
         /// A file with a lower number is older.
         uint64_t number;
     };
+    /// Files to download in one go, from the oldest to the newest.
     struct Files {
         std::vector<File> list;
+        /// Whether the files have been tried before, but their download has failed.
         bool isRetry = false;
     };
 
     void RetryFailed();
     void QueueDownload(Files files);
     static engine::Task<> Download(std::shared_ptr<ChangingTable> self);
+    /// Merges a file into the table when its download has ended. `request` is null if the download couldn't
+    /// start. Returns false and logs an error if there is nothing to merge. RetryFailed() then repeats the
+    /// download, unless a retry can't succeed.
+    bool MergeDownload(const File& file, const engine::HttpRequest* request);
+    /// Replaces the table's rows with those in a downloaded file. Returns false if the file is invalid; rows
+    /// before the error are replaced anyway.
+    bool TryMerge(const File& file, const std::string& body);
     void MergeFile(const File& file, const std::string& body);
 
     const Kind& m_kind;
+    /// What Download() still has to download.
     std::vector<Files> m_waiting;
+    /// Files for RetryFailed().
     std::vector<File> m_failed;
     engine::TaskHandle m_download;
     uint64_t m_lastNumber = 0;
@@ -95,6 +114,9 @@ public:
 
 private:
     static engine::Task<> Poll(std::weak_ptr<PollingNetConfig> self, double wait);
+    /// Retries failed downloads and requests the latest changes. Returns false if the table or its poller
+    /// doesn't exist any more.
+    static bool PollOnce(const std::weak_ptr<PollingNetConfig>& self);
     void RequestChanges() const;
     static void HandleResponse(ChangingTable& table, const std::string& text);
 

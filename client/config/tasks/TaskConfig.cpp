@@ -16,9 +16,9 @@ const ChangingTable::Kind& TaskTableKind() {
         .address = &HttpProtocol::TASK_CONFIG,
         .urlKey = "task_config_url",
         .topic = engine::EnumName(TaskMsg::TASK_CFG_UPDATE),
-        .badAnswer = {"Exception Task Config message:", "TaskConfig"},
-        .noAnswer = {"Task Config Requet Error:", "TaskConfig"},
-        .badFile = {"DownLoadConfigs Error, jd[items] is null!", "TaskConfig"}};
+        .badAnswer = {.text = "Exception Task Config message:", .tag = "TaskConfig"},
+        .noAnswer = {.text = "Task Config Requet Error:", .tag = "TaskConfig"},
+        .badFile = {.text = "DownLoadConfigs Error, jd[items] is null!", .tag = "TaskConfig"}};
     return kind;
 }
 
@@ -27,9 +27,9 @@ const ChangingTable::Kind& ActivityTableKind() {
         .address = &HttpProtocol::ACTIVITY_CONFIG,
         .urlKey = "activity_config_url",
         .topic = engine::EnumName(ActivityMsg::ACTIVITY_CFG_UPDATE),
-        .badAnswer = {"【Vask Exception】 Task Config message:", ""},
-        .noAnswer = {"【Vask Error】 Activity Config Requet Error:", "ActivityConfig"},
-        .badFile = {"@ActivityConfig, DownLoadConfigs Error, jd[items] is null!", ""}};
+        .badAnswer = {.text = "【Vask Exception】 Task Config message:", .tag = ""},
+        .noAnswer = {.text = "【Vask Error】 Activity Config Requet Error:", .tag = "ActivityConfig"},
+        .badFile = {.text = "@ActivityConfig, DownLoadConfigs Error, jd[items] is null!", .tag = ""}};
     return kind;
 }
 
@@ -68,6 +68,7 @@ TaskActivityConfig::TaskActivityConfig() : ChangingTable(Task::ActivityTableKind
 
 std::shared_ptr<TaskActivityData> TaskActivityConfig::ParseData(const JsonData& activity) {
     const auto data = std::make_shared<TaskActivityData>();
+    // The default description is a space. A row without a description gets an empty one instead.
     data->activity_desc.clear();
     ReadRow(activity, *data);
     return data;

@@ -42,19 +42,22 @@ namespace {
 /// Calls `take` for each project in a server response.
 template <typename Table, typename Take>
 void ForEachProject(const std::string& text, Take&& take) {
-    const JsonData answer = JsonData::Parse(text);
-    const JsonData* projects = answer.GetValue("code", -1) == 0 ? answer.GetValue("data") : nullptr;
+    const JsonData response = JsonData::Parse(text);
+    const JsonData* projects = ResponseData(response);
     if (projects) ForEachRow<Table>(*projects, take);
 }
 
-void Read(const JsonData& json, std::string_view pictureKey, MansionItem& item) {
+/// Reads the values that MansionList and IsvItemDataList both have. `pictureKey`: JSON key of the picture's
+/// URL.
+void ReadProject(const JsonData& json, std::string_view pictureKey, MansionItem& item) {
     ReadField(json, "project_name", item.project_name);
     ReadField(json, "position_order", item.floor);
     ReadField(json, pictureKey, item.background_png_url);
     ReadField(json, "project_id", item.project_id);
+
     const JsonData* rooms = json.GetValue("position_info");
-    if (rooms && rooms->IsArray() && rooms->Count() > 0)
-        ReadField(rooms->At(size_t{0}), "id", item.defaultSpaceId);
+    const bool hasRooms = rooms && rooms->IsArray() && rooms->Count() > 0;
+    if (hasRooms) ReadField(rooms->Elements().front(), "id", item.defaultSpaceId);
 }
 
 }  // namespace
@@ -63,7 +66,7 @@ void MansionList::ParseJson(const std::string& jsonStr) {
     ZDataList.clear();
     ForEachProject<MansionList>(jsonStr, [this](const JsonData& json) {
         const auto item = std::make_shared<MansionItem>();
-        Read(json, "icon_url", *item);
+        ReadProject(json, "icon_url", *item);
         Add(item);
     });
 }
@@ -72,7 +75,7 @@ void IsvItemDataList::ParseJson(const std::string& jsonStr) {
     ZDataList.clear();
     ForEachProject<IsvItemDataList>(jsonStr, [this](const JsonData& json) {
         const auto item = std::make_shared<IsvItemData>();
-        Read(json, "iconUrl", *item);
+        ReadProject(json, "iconUrl", *item);
         item->spaceId = engine::ParseInteger<int64_t>(item->defaultSpaceId).value_or(0);
         item->size = static_cast<float>(json.GetValue("total_size", 0));
         Add(item);
@@ -84,9 +87,12 @@ void ISVDebug::PrintLog(const std::string& message, int32_t level, const std::st
     if (!allowDebug) return;
     std::string text = origin.name + "======" + message + "=====";
     if (!colour.empty()) text = "<color=#" + colour + ">" + text + "</color>";
-    if (forceLevel != 0) level = forceLevel;
-    if (level == 2) LoggerUtils::LogWarning(text);
-    if (level == 3) LoggerUtils::LogError(text);
+
+    constexpr int32_t WarningLevel = 2, ErrorLevel = 3;
+    const int32_t usedLevel = forceLevel != 0 ? forceLevel : level;
+    // Lines of level 1, which come from Log(), aren't written.
+    if (usedLevel == WarningLevel) LoggerUtils::LogWarning(text);
+    if (usedLevel == ErrorLevel) LoggerUtils::LogError(text);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::ISV

@@ -15,15 +15,17 @@ namespace {
 
 /// Converts a text from the table, which has each text in a single line. Removes all space characters, and
 /// replaces "\u00A0" and "\n" by the characters that they stand for.
-std::string Clean(const std::string& text) {
-    return ReplaceAll(ReplaceAll(ReplaceAll(text, " ", ""), "\\u00A0", "\u00A0"), "\\n", "\n");
+std::string DecodeText(const std::string& text) {
+    const std::string withoutSpaces = ReplaceAll(text, " ", "");
+    const std::string withHardSpaces = ReplaceAll(withoutSpaces, "\\u00A0", "\u00A0");
+    return ReplaceAll(withHardSpaces, "\\n", "\n");
 }
 
 /// Reads at most one number for each level that the map has. Leaves the other elements of `levels` unchanged.
 void ReadLevels(const std::string& text, std::array<int32_t, 5>& levels) {
     const std::vector<std::string> pieces = engine::Split(text, ",");
-    const size_t known = 2 * static_cast<size_t>(std::max(SpaceData::maxLevel, 0)) + 1;
-    const size_t count = std::min({pieces.size(), known, levels.size()});
+    const size_t mapLevels = 2 * static_cast<size_t>(std::max(SpaceData::maxLevel, 0)) + 1;
+    const size_t count = std::min({pieces.size(), mapLevels, levels.size()});
     for (size_t i = 0; i < count; ++i) levels[i] = ParseNumber<int32_t>(pieces[i]);
 }
 
@@ -31,15 +33,16 @@ std::shared_ptr<AreaData> ReadArea(const JsonData& json) {
     const auto area = std::make_shared<AreaData>();
     ReadField(json, "area_id", area->areaId);
     ReadField(json, "trans_copy_id", area->transCopyId);
-    area->name = Clean(json.GetValue("name", ""));
-    area->desc = Clean(json.GetValue("desc", ""));
+    area->name = DecodeText(json.GetValue("name", ""));
+    area->desc = DecodeText(json.GetValue("desc", ""));
     ReadField(json, "img", area->imageUrl);
     area->position = ReadVector(json.At("position"));
     area->position_nav = ReadVector(json.At("position_Navi"));
-    if (const JsonData* between = json.GetValue("position_Navi_Mid"); between && between->IsArray()) {
+    const JsonData* midPositions = json.GetValue("position_Navi_Mid");
+    if (midPositions && midPositions->IsArray()) {
         area->position_nav_mid.emplace();
-        for (const JsonData& place : between->Elements())
-            area->position_nav_mid->push_back(ReadVector(place));
+        for (const JsonData& position : midPositions->Elements())
+            area->position_nav_mid->push_back(ReadVector(position));
     }
     ReadLevels(json.GetValue("layerLevel", ""), area->layerLevel);
     return area;
@@ -51,6 +54,7 @@ void MapData::ParseJson(const std::string& jsonStr) {
     ForEachRow<MapData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
         const auto space = std::make_shared<SpaceData>();
         ReadField(json, "space_id", space->spaceId);
+        // The table has 0 in place of the main space's id.
         if (space->spaceId == 0) space->spaceId = MainSpaceID;
         ReadField(json, "scene", space->scene);
         ReadField(json, "space_width", space->spaceWidth);
@@ -67,12 +71,14 @@ void MapData::ParseJson(const std::string& jsonStr) {
 void VehicleData::ParseJson(const std::string& jsonStr) {
     ForEachRow<VehicleData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
         const auto vehicle = std::make_shared<VehicleItem>();
+        // A vehicle's type is its id, too.
         ReadField(json, "type", vehicle->vehicleId);
         ReadField(json, "id", vehicle->npcId);
         ReadField(json, "name", vehicle->vehicleName);
         ReadField(json, "type", vehicle->vehicleType);
         ReadField(json, "speed", vehicle->vehicleSpeed);
         ReadField(json, "size", vehicle->vehicleSize);
+        // The table has the area's id under this key, not the path of a model.
         ReadField(json, "model_res_path", vehicle->VehicleAreaID);
         NonPlayerDatas[json.GetValue("id", int64_t{0})] = vehicle;
     });
@@ -82,8 +88,10 @@ void PathItemData::Read(const JsonData& json) {
     id = TextAt(json, "id");
     speed = ParseNumber<float>(TextAt(json, "speed"));
     loop = ParseNumber<int32_t>(TextAt(json, "loop"));
-    const JsonData& places = json.At("nodes");
-    for (size_t i = 0; i < places.Count(); ++i) nodes.push_back(ReadVector(places.At(std::to_string(i))));
+    // The positions are members of an object, with the keys "0", "1" and so on.
+    const JsonData& positions = json.At("nodes");
+    for (size_t i = 0; i < positions.Count(); ++i)
+        nodes.push_back(ReadVector(positions.At(std::to_string(i))));
 }
 
 template <typename Way>
@@ -99,6 +107,7 @@ template class PathTable<TamsuPathItemData>;
 
 std::shared_ptr<TamsuPathItemData> TamsuPathData::GetPathData(Protocol::IConfigManager& tables,
                                                               const std::string& pathId) {
+    // Loading the table fills `datas`.
     if (datas.empty()) tables.GetConfig<TamsuPathData>();
     return Find(pathId);
 }

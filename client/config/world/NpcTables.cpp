@@ -11,6 +11,7 @@ using engine::JsonData;
 
 namespace {
 
+/// Makes an item for each element of the list under `key`. `read` copies an element's values to its item.
 template <typename Item, typename Read>
 NPCExplore::List<Item> ReadItems(const JsonData& lists, std::string_view key, Read&& read) {
     NPCExplore::List<Item> items;
@@ -35,7 +36,8 @@ void NPCData::ParseJson(const std::string& jsonStr) {
         ReadRow(json, *npc);
         npc->BubbleDialogID = ParseNumbers<int32_t>(json.GetValue("BubbleDialogID", ""), "|");
         npc->NpcScript = engine::Split(json.GetValue("NpcScript", ""), "|");
-        for (const JsonData& station : ListAt(json, "AITree")) ReadRow(station, npc->AITree.emplace_back());
+        // The steps of the NPC's routine.
+        for (const JsonData& step : ListAt(json, "AITree")) ReadRow(step, npc->AITree.emplace_back());
         NonPlayerDatas[json.GetValue("NpcID", 0)] = npc;
     });
 }
@@ -51,16 +53,19 @@ void BubbleDialogData::ParseJson(const std::string& jsonStr) {
 std::map<int64_t, int32_t> AssistStewardBaseItem::GetRewardData() const {
     std::map<int64_t, int32_t> counts;
     for (const std::string& reward : engine::Split(rewards, ",")) {
+        // Each reward has the form "item id=count".
         const std::vector<std::string> pieces = engine::Split(reward, "=");
         if (pieces.size() != 2) continue;
-        if (!counts.emplace(ParseNumber<int64_t>(pieces[0]), ParseNumber<int32_t>(pieces[1])).second)
-            throw engine::InvalidArgumentError("The rewards name an item twice: " + rewards);
+        const bool isNew =
+            counts.emplace(ParseNumber<int64_t>(pieces[0]), ParseNumber<int32_t>(pieces[1])).second;
+        if (!isNew) throw engine::InvalidArgumentError("The rewards name an item twice: " + rewards);
     }
     return counts;
 }
 
 void NPCExplore::ParseJson(const std::string& jsonStr) {
     const JsonData lists = JsonData::Parse(jsonStr);
+    // Read all lists before changing any member: if the text is invalid, the old lists stay.
     auto events = ReadItems<AssistStewardEventItem>(lists, "event", [](const JsonData& json, auto& item) {
         item.Id = TextAt(json, "event_id");
         item.Title = TextAt(json, "event_title");
@@ -72,14 +77,16 @@ void NPCExplore::ParseJson(const std::string& jsonStr) {
         item.PlayAction = TextAt(json, "play_action");
         item.rewards = TextAt(json, "ac_rewards");
     });
-    LocationItems =
+    auto locations =
         ReadItems<AssistStewardLocationItem>(lists, "location", [](const JsonData& json, auto& item) {
             item.Id = TextAt(json, "location_id");
             item.Name = TextAt(json, "location_name");
             item.rewards = TextAt(json, "lo_rewards");
         });
+
     EventItems = std::move(events);
     ActionItems = std::move(actions);
+    LocationItems = std::move(locations);
 }
 
 std::shared_ptr<AssistStewardEventItem> NPCExplore::GetEventItem(const std::string& id) const {

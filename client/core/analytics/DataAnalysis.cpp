@@ -19,9 +19,12 @@ DataAnalysis& DataAnalysis::Get() {
 engine::Task<> DataAnalysis::StartAnalysis(std::string tenantName) {
     if (isServiceStart()) co_return;
     co_await dataConfig.Request(dataCommon);
+
     // Only log errors here: the client has to start even if usage reports don't work.
     engine::CatchAndLog("Usage reports", [&] { dataCommon.Init(tenantName, dataConfig); });
     engine::CatchAndLog("Usage reports", [&] { dataUploader.InitUploader(); });
+
+    // Another call may have started the analysis while this one was waiting for the response.
     StopAnalysis();
     thread = std::jthread([this](std::stop_token stop) { cacheWriter.Run(stop); });
     m_uploads = APPFramework::Utility::App::Instance()->StartTask(dataUploader.Run());
@@ -29,7 +32,9 @@ engine::Task<> DataAnalysis::StartAnalysis(std::string tenantName) {
 
 void DataAnalysis::StopAnalysis() {
     m_uploads.Stop();
+    // The stopped upload may have paused a source, whose records would be lost.
     cacheWriter.ResumeWriting();
+    // Stop the thread, and wait until it has written the remaining records.
     thread = {};
 }
 
@@ -50,14 +55,19 @@ void DataAnalysis::UploadDailyData() {
 }
 
 bool DataAnalysis::CheckFirstLogin() const {
-    if (!dataConfig.switch_daily || is_first_login) return dataConfig.switch_daily;
-    const auto day = [](int64_t milliseconds) {
+    // The answer is only needed for the daily report.
+    if (!dataConfig.switch_daily) return false;
+    if (is_first_login) return true;
+
+    const auto getDay = [](int64_t milliseconds) {
         const std::tm date = engine::Clock::LocalTime(milliseconds);
         return std::pair(date.tm_year, date.tm_yday);
     };
-    int64_t last = engine::ParseInteger<int64_t>(last_login_time).value_or(currentTime());
-    if (last_login_time.size() == 10) last *= 1000;
-    return day(last) != day(currentTime());
+    // If the last login's time is unknown, assume that it was today.
+    int64_t lastLogin = engine::ParseInteger<int64_t>(last_login_time).value_or(currentTime());
+    const bool isInSeconds = last_login_time.size() == 10;
+    if (isInSeconds) lastLogin *= 1000;
+    return getDay(lastLogin) != getDay(currentTime());
 }
 
 int64_t DataAnalysis::currentTime() { return GlobalData::Instance().GetCurrentTime(); }

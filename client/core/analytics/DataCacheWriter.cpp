@@ -10,25 +10,33 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 void DataCacheWriter::Write(DataPoint point) {
     std::lock_guard lock(m_lock);
-    caches.push_back(std::move(point));
+    m_queue.push_back(std::move(point));
     m_changed.notify_all();
 }
 
+/// Returns the oldest record whose source isn't paused, or the end of the queue.
 std::deque<DataPoint>::iterator DataCacheWriter::FindWritable() {
-    return std::ranges::find_if(caches,
+    return std::ranges::find_if(m_queue,
                                 [this](const DataPoint& point) { return !m_paused.contains(point.source); });
 }
 
 void DataCacheWriter::Run(std::stop_token stop) {
+    const auto hasWritable = [this] { return FindWritable() != m_queue.end(); };
     std::unique_lock lock(m_lock);
-    while (m_changed.wait(lock, stop, [this] { return FindWritable() != caches.end(); })) {
+    // After a stop request, wait() returns at once: true as long as there are records to write.
+    while (m_changed.wait(lock, stop, hasWritable)) {
         const auto next = FindWritable();
         const DataPoint point = std::move(*next);
-        caches.erase(next);
+        m_queue.erase(next);
+
+        // Keep the lock while writing: once StopWriteCache() has returned, the file must not change.
         engine::CatchAndLog("Usage reports", [&] {
             engine::files::Append(GetCacheFilePath(point.source), point.value + "\n");
         });
-        m_changed.wait_for(lock, stop, std::chrono::milliseconds(100), [] { return false; });
+
+        // Pause, to write at most ten records per second. Only a stop request ends the pause early.
+        const auto neverReady = [] { return false; };
+        m_changed.wait_for(lock, stop, std::chrono::milliseconds(100), neverReady);
     }
 }
 
@@ -40,6 +48,7 @@ std::vector<std::string> DataCacheWriter::GetCacheData(DataSource source) {
     const std::string path = GetCacheFilePath(source);
     if (!engine::files::Exists(path)) return {};
     std::vector<std::string> lines = engine::Split(engine::files::Read(path), "\n");
+    // Each record ends with a line break, so there's an empty text after the last one.
     std::erase(lines, "");
     return lines;
 }
@@ -49,12 +58,15 @@ void DataCacheWriter::StopWriteCache(DataSource source) {
     m_paused.insert(source);
 }
 
+/// Replaces the records in the source's file by `kept`, and resumes writing new ones.
 void DataCacheWriter::DeleteLocalCache(DataSource source, const std::vector<std::string>& kept) {
     std::lock_guard lock(m_lock);
     if (kept.empty())
         engine::files::Remove(GetCacheFilePath(source));
     else
         engine::files::Write(GetCacheFilePath(source), engine::Join(kept, "\n") + "\n");
+
+    // Let Run() write the records that StopWriteCache() has kept in memory.
     m_paused.erase(source);
     m_changed.notify_all();
 }

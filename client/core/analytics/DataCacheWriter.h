@@ -44,8 +44,11 @@ private:
     std::deque<DataPoint>::iterator FindWritable();
 
     std::mutex m_lock;
+    /// Wakes up Run() when there may be a record to write.
     std::condition_variable_any m_changed;
-    std::deque<DataPoint> caches;
+    /// The records that aren't in a file yet, the oldest one first.
+    std::deque<DataPoint> m_queue;
+    /// The sources whose records stay in `m_queue`, see StopWriteCache().
     std::set<DataSource> m_paused;
 };
 

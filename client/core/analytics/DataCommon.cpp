@@ -15,35 +15,45 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 using APPFramework::Native::DeviceInterface;
 using VR::TesseraManager;
 
+/// Reads most facts. A fact becomes an empty text if the analytics server doesn't want it, or if this kind of
+/// device doesn't have it.
 void DataCommon::Init(const std::string& tenantName, const DataConfig& config) {
-    const engine::Device& facts = engine::Device::Get();
+    const engine::Device& engineDevice = engine::Device::Get();
     const auto device = DeviceInterface::Instance();
+
+    // Texts of one digit are codes that the analytics server defines.
     c_from = "1";
     tenant = "0";
     tenant_en_name = tenantName;
     app_from = "0";
+
     imei1 = config.needIMEI ? device->GetIMEI1() : "";
     imei2 = config.needIMEI ? device->GetIMEI2() : "";
-    orbixid = facts.UniqueId();
+    orbixid = engineDevice.UniqueId();
     os = "3";
     wifi_type = engine::ToText(device->CheckNet());
     cuid = idfv = "";
     manufacturer = device->GetManufacturer();
-    model = facts.model;
+    model = engineDevice.model;
     brand = anid = "";
     version = device->GetVersion();
     appuuid = config.needAppUUID ? device->GetUUID() : "";
+
     appname = "欧斯楚";
     appkey = Deployment::Read().analyticsKey;
     apptype = device->GetAppType();
     app_version = device->GetAppVersion();
     app_version_code = device->GetVersionCode();
+
     idfa = "";
     oaid = config.needOAID ? device->GetOAID() : "";
-    memory_size = engine::Format("{0}GB", (facts.memoryMegabytes + 1023) / 1024);
+    const int gigabytesRoundedUp = (engineDevice.memoryMegabytes + 1023) / 1024;
+    memory_size = engine::Format("{0}GB", gigabytesRoundedUp);
     app_name = "Ostrel";
 }
 
+/// Reads the few facts that DataConfig::Request() sends when it asks which reports the server wants. Init()
+/// reads most others after the response.
 void DataCommon::InitConfigSwitch() {
     const auto device = DeviceInterface::Instance();
     os_platform = "1";
@@ -92,7 +102,10 @@ std::string DataCommon::zid() const { return TesseraManager::Instance().GetZid()
 
 std::string DataCommon::Number(float value) {
     char text[32];
-    const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, 7).ptr;
+    constexpr int SignificantDigits = 7;
+    const char* const end =
+        std::to_chars(text, text + sizeof text, value, std::chars_format::general, SignificantDigits).ptr;
+    // Very large and very small numbers have an exponent, which is written with a capital "E".
     return engine::ToUpper({text, end});
 }
 

@@ -12,41 +12,58 @@ using engine::JsonData;
 
 namespace {
 
-constexpr int32_t DefaultMinutes = 30, DefaultRecords = 50, DefaultPause = 10;
+// Used if the analytics server doesn't send these settings.
+constexpr int32_t DefaultUploadMinutes = 30, DefaultRecordsPerRequest = 50, DefaultPauseSeconds = 10;
+
+constexpr int64_t MillisecondsPerMinute = 60'000;
 
 }  // namespace
 
 engine::Task<> DataConfig::Request(DataCommon& common) {
     engine::CatchAndLog("Usage reports", [&] { common.InitConfigSwitch(); });
-    JsonData question;
-    question["sdk_ver"] = common.Json(common.ostrel_sdk_version);
-    question["app_ver"] = common.Json(common.app_version);
-    question["android_ver"] = common.Json(common.phone_os_version);
-    question["os"] = common.Json(common.os_platform);
+
+    JsonData request;
+    request["sdk_ver"] = common.Json(common.ostrel_sdk_version);
+    request["app_ver"] = common.Json(common.app_version);
+    request["android_ver"] = common.Json(common.phone_os_version);
+    request["os"] = common.Json(common.os_platform);
     const engine::HttpAnswer answer = co_await DataUploader::Post(
-        RestApi::Protocol::HttpProtocol::DATA_UPLOAD_SWITCH_CONFIG(), JSONHelper::JsonEncode(question));
+        RestApi::Protocol::HttpProtocol::DATA_UPLOAD_SWITCH_CONFIG(), JSONHelper::JsonEncode(request));
+
+    if (!answer.Succeeded()) {
+        OnRequestFailure(answer.error);
+        co_return;
+    }
     try {
-        if (!answer.Succeeded()) throw engine::JsonError(answer.error);
         OnRequestSuccess(answer.body);
     } catch (const std::exception& error) {
-        engine::LogInfo("Can't load the switches for usage reports, so all reports are on: {0}",
-                        error.what());
-        SetDefaultData();
+        OnRequestFailure(error.what());
     }
+}
+
+void DataConfig::OnRequestFailure(const std::string& reason) {
+    engine::LogInfo("Can't load the switches for usage reports, so all reports are on: {0}", reason);
+    SetDefaultData();
 }
 
 void DataConfig::OnRequestSuccess(const std::string& text) {
     const JsonData answer = JsonData::Parse(text);
-    if (engine::ParseInteger<int32_t>(answer.At("code").ToString()) != 0)
-        throw engine::JsonError("The analytics server refused the request");
+    // The code can be a number or a text.
+    const bool isAccepted = engine::ParseInteger<int32_t>(answer.At("code").ToString()) == 0;
+    if (!isAccepted) throw engine::JsonError("The analytics server refused the request");
+
     const JsonData& data = answer.At("data");
     if (!data.IsObject()) throw engine::JsonError("The response has no switches");
+
+    // Settings from earlier responses stay as they are.
     for (const auto& [key, value] : data.Members()) {
-        if (!switchs.Has(key)) switchs.Set(key, value.ToString());
+        if (!m_settings.Has(key)) m_settings.Set(key, value.ToString());
     }
-    uploadTimeSpace = GetNumber("001001", DefaultMinutes) * int64_t{60'000};
-    uploadNumberOnce = GetNumber("001002", DefaultRecords);
-    uploadWaitTimeSpace = GetNumber("001003", DefaultPause);
+
+    uploadTimeSpace = GetNumber("001001", DefaultUploadMinutes) * MillisecondsPerMinute;
+    uploadNumberOnce = GetNumber("001002", DefaultRecordsPerRequest);
+    uploadWaitTimeSpace = GetNumber("001003", DefaultPauseSeconds);
+
     const auto isOn = [this](const char* key) { return GetValue(key) == "1"; };
     switch_main = isOn("1094100");
     switch_daily = isOn("1094105");
@@ -60,27 +77,34 @@ void DataConfig::OnRequestSuccess(const std::string& text) {
 
 void DataConfig::SetDefaultData() {
     switch_main = switch_daily = true;
-    uploadTimeSpace = DefaultMinutes * int64_t{60'000};
-    uploadNumberOnce = DefaultRecords;
-    uploadWaitTimeSpace = DefaultPause;
+    uploadTimeSpace = DefaultUploadMinutes * MillisecondsPerMinute;
+    uploadNumberOnce = DefaultRecordsPerRequest;
+    uploadWaitTimeSpace = DefaultPauseSeconds;
+
+    // Switch on all reports that the server hasn't switched off before.
     for (const DataSource source : AllDataSources) {
-        if (const std::string key = engine::ToText(source); !switchs.Has(key)) switchs.Set(key, "1");
+        const std::string key = engine::ToText(source);
+        if (!m_settings.Has(key)) m_settings.Set(key, "1");
     }
 }
 
 bool DataConfig::GetSwitch(DataSource source) const {
-    const std::string* value = switchs.Find(engine::ToText(source));
+    const std::string* value = m_settings.Find(engine::ToText(source));
     if (!value) return false;
-    return source == DataSource::LOGID_1094105 ? switch_daily : switch_main && *value == "1";
+
+    // The main switch is for all reports except the daily one.
+    const bool isDailyReport = source == DataSource::LOGID_1094105;
+    if (isDailyReport) return switch_daily;
+    return switch_main && *value == "1";
 }
 
 std::string DataConfig::GetValue(const std::string& key) const {
-    const std::string* value = switchs.Find(key);
+    const std::string* value = m_settings.Find(key);
     return value ? *value : "";
 }
 
 int32_t DataConfig::GetNumber(const std::string& key, int32_t fallback) const {
-    const std::string* value = switchs.Find(key);
+    const std::string* value = m_settings.Find(key);
     if (!value) return fallback;
     const auto number = engine::ParseInteger<int32_t>(*value);
     if (!number) throw engine::JsonError(key + " is no number");

@@ -34,6 +34,8 @@ public:
 
 private:
     void OnRequestSuccess(const std::string& text);
+    /// Logs why there are no settings from the server, and uses the default ones.
+    void OnRequestFailure(const std::string& reason);
     void SetDefaultData();
     std::string GetValue(const std::string& key) const;
     /// Returns the setting `key`, or `fallback` if it's absent or below 1. Throws a JsonError if it isn't a
@@ -41,7 +43,7 @@ private:
     int32_t GetNumber(const std::string& key, int32_t fallback) const;
 
     /// The server's settings by key. The first value for a key is kept; later responses don't change it.
-    engine::OrderedMap<std::string, std::string> switchs;
+    engine::OrderedMap<std::string, std::string> m_settings;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

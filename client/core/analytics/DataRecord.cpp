@@ -22,19 +22,26 @@ void DataRecord::WriteData(std::string json, DataSource source) const {
     if (!json.empty()) writer.Write({source, std::move(json)});
 }
 
+/// Writes a JSON object with the single member `key`. Returns an empty text if the value can't be recorded.
 std::string DataRecord::Parse(const std::string& key, const JsonData& value) {
-    std::string text;
+    // Numbers are stored as texts, with quotes; those with a fraction have up to seven digits.
+    std::string json;
     if (value.IsObject() || value.IsArray())
-        text = Parse(value);
+        json = Parse(value);
     else if (value.GetKind() == JsonData::Kind::Double)
-        text = JSONHelper::Quote(DataCommon::Number(static_cast<float>(value.AsDouble())));
+        json = JSONHelper::Quote(DataCommon::Number(static_cast<float>(value.AsDouble())));
     else if (value.IsString() || value.IsNumber())
-        text = JSONHelper::Quote(value.ToString());
-    return text.empty() ? text : "{" + JSONHelper::Quote(key) + ":" + text + "}";
+        json = JSONHelper::Quote(value.ToString());
+
+    const bool canBeRecorded = !json.empty();
+    if (!canBeRecorded) return "";
+    return "{" + JSONHelper::Quote(key) + ":" + json + "}";
 }
 
+/// Writes an object or array as JSON. Returns an empty text for any other value.
 std::string DataRecord::Parse(const JsonData& value) {
-    return value.IsObject() || value.IsArray() ? JSONHelper::JsonEncode(value) : "";
+    const bool canBeRecorded = value.IsObject() || value.IsArray();
+    return canBeRecorded ? JSONHelper::JsonEncode(value) : "";
 }
 
 // ---- Request bodies for the analytics server
@@ -52,8 +59,10 @@ std::string DataRecord::GetRecordDailyData() const {
 std::string DataRecord::GetRecordData(DataSource source, std::span<const std::string> lines) const {
     JsonData records = JsonData::Array();
     for (const std::string& line : lines) {
-        auto record = JSONHelper::JsonDecode(line);
-        records.Add(record && record->IsObject() ? std::move(*record) : JsonData());
+        std::optional<JsonData> record = JSONHelper::JsonDecode(line);
+        // Send null for a damaged line.
+        if (!record || !record->IsObject()) record = JsonData();
+        records.Add(std::move(*record));
     }
     return Body(source, std::move(records));
 }
@@ -70,6 +79,7 @@ std::string DataRecord::Body(DataSource source, JsonData records) const {
     return JSONHelper::JsonEncode(body);
 }
 
+/// Returns the part of a request that says which device, application and account it's from.
 JsonData DataRecord::RecordHeader() const {
     const std::string zid = common.zid();
     JsonData header;
@@ -97,6 +107,8 @@ JsonData DataRecord::RecordHeader() const {
     add("06003", GetThreeDigitsAppVersion());
     add("99997", "0");
     add("99998", "0");
+
+    // Without an id from the account service, identify the device by a key and value from the service's SDK.
     if (zid.empty()) {
         auto& account = VR::TesseraManager::Instance();
         JsonData device;
@@ -106,6 +118,7 @@ JsonData DataRecord::RecordHeader() const {
     return header;
 }
 
+/// Returns the record of the daily report: all facts about the device.
 JsonData DataRecord::RecordDaily() const {
     JsonData daily;
     const auto add = [&](const char* code, const DataCommon::Text& fact) {

@@ -25,7 +25,8 @@ constexpr int64_t UPLOAD_TIME_DELAY = 300'000;
 
 std::string TimeFile() { return engine::folders::Persistent() + "/cache/time.dat"; }
 
-engine::Task<> Send(std::string body, std::shared_ptr<void>) {
+/// Sends a report. DataUploader::IsIdle() is false as long as this task holds `busyToken`.
+engine::Task<> Send(std::string body, std::shared_ptr<void> /*busyToken*/) {
     co_await DataUploader::Post(HttpProtocol::DATA_UPLOAD(), std::move(body));
 }
 
@@ -40,22 +41,31 @@ void DataUploader::InitUploader() {
             writer.DeleteLocalCache(source);
     }
     lastUploadTime = GetLastUploadTime();
+    m_uploadInterval = config.uploadTimeSpace;
 }
 
 engine::Task<> DataUploader::Run() {
+    const auto isUploadDue = [this] {
+        return DataAnalysis::currentTime() - lastUploadTime > m_uploadInterval;
+    };
     while (true) {
-        co_await engine::Until(
-            [this] { return DataAnalysis::currentTime() - lastUploadTime > config.uploadTimeSpace; });
-        const bool online =
+        co_await engine::Until(isUploadDue);
+
+        const bool isOnline =
             APPFramework::Native::DeviceInterface::Instance()->CheckNet() != engine::Reachability::None;
         try {
-            if (online) co_await UploadData();
+            if (isOnline) co_await UploadData();
         } catch (const std::exception& error) {
             engine::LogException("Usage reports", error);
+            // The source whose upload was interrupted is still paused.
             writer.ResumeWriting();
         }
-        if (DataAnalysis::currentTime() - lastUploadTime > config.uploadTimeSpace)
-            lastUploadTime = DataAnalysis::currentTime() - config.uploadTimeSpace + UPLOAD_TIME_DELAY;
+
+        // After a complete upload, the next one isn't due yet. Otherwise, try again after UPLOAD_TIME_DELAY.
+        if (isUploadDue()) {
+            lastUploadTime = DataAnalysis::currentTime();
+            m_uploadInterval = UPLOAD_TIME_DELAY;
+        }
     }
 }
 
@@ -66,20 +76,28 @@ engine::Task<> DataUploader::UploadData() {
 }
 
 engine::Task<> DataUploader::UploadSource(DataSource source) {
+    // Records that are made during the upload stay in memory until the file has been deleted.
     writer.StopWriteCache(source);
     const Lines lines = DataCacheWriter::GetCacheData(source);
     Lines unsent;
+
+    // Each request contains the records from `begin` to `end`.
     for (auto begin = lines.begin(); begin != lines.end();) {
-        const auto end = begin + std::min<ptrdiff_t>(config.uploadNumberOnce, lines.end() - begin);
+        const auto count = std::min<ptrdiff_t>(config.uploadNumberOnce, lines.end() - begin);
+        const auto end = begin + count;
         const engine::HttpAnswer answer =
             co_await Post(HttpProtocol::DATA_UPLOAD(), record.GetRecordData(source, {begin, end}));
+
         // Keep these records for the next upload if the request failed. If the server refused them, drop
         // them: it would refuse them again.
-        if (!answer.Succeeded() && !RestApi::Protocol::IsPermanentError(answer.status))
-            unsent.insert(unsent.end(), begin, end);
+        const bool canSucceedLater =
+            !answer.Succeeded() && !RestApi::Protocol::IsPermanentError(answer.status);
+        if (canSucceedLater) unsent.insert(unsent.end(), begin, end);
+
         co_await engine::Seconds(config.uploadWaitTimeSpace);
         begin = end;
     }
+
     writer.DeleteLocalCache(source, unsent);
 }
 
@@ -89,11 +107,12 @@ engine::Task<engine::HttpAnswer> DataUploader::Post(std::string url, std::string
                                                     .headers = {{"Content-Type", "application/json"}},
                                                     .body = std::move(body),
                                                     .timeout = std::chrono::seconds(5)});
-    const std::time_t asked = RestApi::NetUtils::Now();
+    const std::time_t sendTime = RestApi::NetUtils::Now();
     co_await request;
+
     // Remember the servers' time from the response: later requests are signed with it. The client first posts
     // here before the sign-in, which already needs this time.
-    RestApi::NetUtils::ReadServerTime(request->Answer().headers, asked);
+    RestApi::NetUtils::ReadServerTime(request->Answer().headers, sendTime);
     co_return request->Answer();
 }
 
@@ -110,18 +129,23 @@ void DataUploader::Upload(std::string body) {
     APPFramework::Utility::App::Instance()->StartTask(Send(std::move(body), BusyToken()));
 }
 
+/// Returns the time of the last upload from its file. Without that file, creates it with the current time, so
+/// that the first upload follows after the usual interval.
 int64_t DataUploader::GetLastUploadTime() {
     const int64_t now = DataAnalysis::currentTime();
     if (!engine::files::Exists(TimeFile())) {
         engine::files::Write(TimeFile(), engine::ToText(now));
         return now;
     }
+
     const int64_t stored = engine::ParseInteger<int64_t>(engine::files::Read(TimeFile())).value_or(0);
-    return stored ? stored : now;
+    const bool isDamaged = stored == 0;
+    return isDamaged ? now : stored;
 }
 
 void DataUploader::RecordUploadTime() {
     lastUploadTime = DataAnalysis::currentTime();
+    m_uploadInterval = config.uploadTimeSpace;
     engine::files::Write(TimeFile(), engine::ToText(lastUploadTime));
 }
 

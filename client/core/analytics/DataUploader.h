@@ -54,9 +54,11 @@ private:
     const DataRecord& record;
 
     std::vector<DataSource> sources;
-    /// Time of the last upload, in milliseconds since 1970. If there's no network, or if an upload ends with
-    /// an exception, Run() sets this so that the next attempt follows after five minutes.
+    /// Time of the last upload, or of the last attempt if that failed, in milliseconds since 1970.
     int64_t lastUploadTime = 0;
+    /// Milliseconds from `lastUploadTime` to the next upload: DataConfig::uploadTimeSpace, or five minutes if
+    /// there was no network or if the upload ended with an exception.
+    int64_t m_uploadInterval = 0;
     const std::shared_ptr<int> m_busyToken = std::make_shared<int>();
 };
 

@@ -8,8 +8,9 @@ using engine::JsonData;
 
 namespace {
 
-void Quote(std::string_view text, std::string& out) {
-    constexpr char digits[] = "0123456789abcdef";
+/// Appends the text to `out` as a JSON string of ASCII characters.
+void AppendQuoted(std::string_view text, std::string& out) {
+    constexpr char HexDigits[] = "0123456789abcdef";
     out += '"';
     for (const char16_t unit : engine::ToUtf16(text)) {
         switch (unit) {
@@ -35,40 +36,46 @@ void Quote(std::string_view text, std::string& out) {
                 out += "\\r";
                 break;
             default:
-                if (unit >= 32 && unit <= 126) {
+                const bool isPrintableAscii = unit >= 32 && unit <= 126;
+                if (isPrintableAscii) {
                     out += static_cast<char>(unit);
                 } else {
+                    // Write the character's number with four hexadecimal digits, such as \u4e2d.
                     out += "\\u";
-                    for (int shift = 12; shift >= 0; shift -= 4) out += digits[unit >> shift & 15];
+                    for (int shift = 12; shift >= 0; shift -= 4) out += HexDigits[(unit >> shift) & 15];
                 }
         }
     }
     out += '"';
 }
 
-void Encode(const JsonData& value, std::string& out) {
+/// Appends the value to `out` as JSON in the format of the analytics server.
+void AppendEncoded(const JsonData& value, std::string& out) {
+    // Empty before the first member or element.
     const char* separator = "";
     switch (value.GetKind()) {
         case JsonData::Kind::Object:
             out += '{';
             for (const auto& [name, member] : value.Members()) {
-                out += std::exchange(separator, ", ");
-                Quote(name, out);
+                out += separator;
+                separator = ", ";
+                AppendQuoted(name, out);
                 out += ':';
-                Encode(member, out);
+                AppendEncoded(member, out);
             }
             out += '}';
             break;
         case JsonData::Kind::Array:
             out += '[';
             for (const JsonData& element : value.Elements()) {
-                out += std::exchange(separator, ", ");
-                Encode(element, out);
+                out += separator;
+                separator = ", ";
+                AppendEncoded(element, out);
             }
             out += ']';
             break;
         case JsonData::Kind::String:
-            Quote(value.AsText(), out);
+            AppendQuoted(value.AsText(), out);
             break;
         default:
             value.WriteTo(out);
@@ -79,7 +86,7 @@ void Encode(const JsonData& value, std::string& out) {
 
 std::string JSONHelper::JsonEncode(const JsonData& value) {
     std::string text;
-    Encode(value, text);
+    AppendEncoded(value, text);
     return text;
 }
 
@@ -93,7 +100,7 @@ std::optional<JsonData> JSONHelper::JsonDecode(std::string_view text) {
 
 std::string JSONHelper::Quote(std::string_view text) {
     std::string quoted;
-    MetaCore::Quote(text, quoted);
+    AppendQuoted(text, quoted);
     return quoted;
 }
 

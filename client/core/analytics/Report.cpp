@@ -13,9 +13,17 @@ using engine::JsonData;
 
 namespace {
 
+// Keys that most reports contain.
+constexpr const char* TimeKey = "999999";
+constexpr const char* SpaceIdKey = "999998";
+constexpr const char* SpaceNameKey = "999997";
+/// The key of DataAnalysis::UUID(), the id of this run of the client.
+constexpr const char* RunIdKey = "999996";
+
 std::string TimeText() { return engine::ToText(GlobalData::Instance().GetCurrentTime()); }
 std::string SpaceId() { return engine::ToText(GlobalData::Instance().curSpaceId); }
 
+/// Adds a value to a report. Throws an InvalidArgumentError if the report already has one for `code`.
 void Add(JsonData& table, const std::string& code, const std::string& value) {
     if (table.Has(code)) throw engine::InvalidArgumentError("A usage report has two values for " + code);
     table[code] = value;
@@ -25,11 +33,19 @@ void AddIfSet(JsonData& table, const std::string& code, const std::string& value
     if (!value.empty()) Add(table, code, value);
 }
 
-JsonData LoginTable(const std::string& p1001, const std::string& p1002, const std::string& p1003) {
+// Arguments of Report::SendReport().
+constexpr float WithoutDelay = 0;
+constexpr bool WithSpace = true, WithoutSpace = false;
+
+// From here on, arguments are named after their keys in the report: `value1001` is the value for "001001".
+
+/// Returns the values that the reports about the login queue and about developers' scenes have in common.
+JsonData LoginTable(const std::string& value1001, const std::string& value1002,
+                    const std::string& value1003) {
     JsonData table;
-    Add(table, "001001", p1001);
-    Add(table, "001002", p1002);
-    AddIfSet(table, "001003", p1003);
+    Add(table, "001001", value1001);
+    Add(table, "001002", value1002);
+    AddIfSet(table, "001003", value1003);
     Add(table, "001004", engine::ToText(Report::beginLoginTimeStamp));
     Add(table, "001005", TimeText());
     return table;
@@ -38,70 +54,86 @@ JsonData LoginTable(const std::string& p1001, const std::string& p1002, const st
 }  // namespace
 
 void Report::ReportEnterWorld(const std::vector<std::string>& args) {
-    if (args.empty() || args.size() % 2 != 0) return;
+    const bool isValueMissing = args.size() % 2 != 0;
+    if (args.empty() || isValueMissing) return;
+
+    // Add() throws if a key occurs twice. The client's start then goes on without this report.
     engine::CatchAndLog("Usage report", [&] {
         JsonData table;
         for (size_t i = 0; i < args.size(); i += 2) Add(table, args[i], args[i + 1]);
+        // This report has no space. The keys of the space have the times at which the start began and at
+        // which this step was reached.
         Add(table, "999997", engine::ToText(beginTimeStamp));
         Add(table, "999998", TimeText());
-        SendReport(std::move(table), DataSource::LOGID_1094136, 0, false);
+        SendReport(std::move(table), DataSource::LOGID_1094136, WithoutDelay, WithoutSpace);
     });
 }
 
-void Report::ReportQueueLogin(const std::string& p1001, const std::string& p1002, const std::string& p1003) {
-    SendReport(LoginTable(p1001, p1002, p1003), DataSource::LOGID_1094126, 0, false);
+void Report::ReportQueueLogin(const std::string& value1001, const std::string& value1002,
+                              const std::string& value1003) {
+    SendReport(LoginTable(value1001, value1002, value1003), DataSource::LOGID_1094126, WithoutDelay,
+               WithoutSpace);
 }
 
-void Report::ReportEnterDevelopScene(const std::string& p1001, const std::string& p1002,
-                                     const std::string& p1003) {
-    SendReport(LoginTable(p1001, p1002, p1003), DataSource::LOGID_1094125, 5, true);
+void Report::ReportEnterDevelopScene(const std::string& value1001, const std::string& value1002,
+                                     const std::string& value1003) {
+    constexpr float SecondsUntilSpaceIsKnown = 5;
+    SendReport(LoginTable(value1001, value1002, value1003), DataSource::LOGID_1094125,
+               SecondsUntilSpaceIsKnown, WithSpace);
 }
 
-void Report::ReportRTC(const std::string& p1001, const std::string& p1002, const std::string& p1003,
-                       const std::string& p1004) {
+void Report::ReportRTC(const std::string& value1001, const std::string& value1002,
+                       const std::string& value1003, const std::string& value1004) {
     JsonData table;
-    Add(table, "001001", p1001);
-    AddIfSet(table, "001002", p1002);
-    AddIfSet(table, "001003", p1003);
-    AddIfSet(table, "001004", p1004);
-    SendReport(std::move(table), DataSource::LOGID_1094135, 0, true);
+    Add(table, "001001", value1001);
+    AddIfSet(table, "001002", value1002);
+    AddIfSet(table, "001003", value1003);
+    AddIfSet(table, "001004", value1004);
+    SendReport(std::move(table), DataSource::LOGID_1094135, WithoutDelay, WithSpace);
 }
 
 void Report::SendReport(JsonData table, DataSource source, float delay, bool withSpace) {
     Instance()->StartTask(_DataAnalysisUpload(std::move(table), source, delay, withSpace));
 }
 
+/// Sends a report in the next frame, or `delay` seconds later. Adds the values that all reports contain.
 engine::Task<> Report::_DataAnalysisUpload(JsonData table, DataSource source, float delay, bool withSpace) {
     DataAnalysis& analysis = DataAnalysis::Get();
-    const auto underWay = analysis.dataUploader.BusyToken();
+    // Makes WaitUntilSent() wait for this report, too.
+    const std::shared_ptr<void> busyToken = analysis.dataUploader.BusyToken();
     co_await engine::NextFrame();
     if (delay > 0) co_await engine::Seconds(delay);
-    Add(table, "999999", TimeText());
+
+    Add(table, TimeKey, TimeText());
     if (withSpace) {
-        Add(table, "999998", SpaceId());
-        AddIfSet(table, "999997", GlobalData::Instance().GetCurSpace()->name.value_or(""));
+        Add(table, SpaceIdKey, SpaceId());
+        AddIfSet(table, SpaceNameKey, GlobalData::Instance().GetCurSpace()->name.value_or(""));
     }
-    Add(table, "999996", analysis.UUID());
+    Add(table, RunIdKey, analysis.UUID());
     analysis.UploadImmediately(table, source);
 }
 
 void Report::RecordTaskRisk(const std::string& cmd, const std::string& response) {
     const auto answer = JSONHelper::JsonDecode(response);
-    if (!answer || !answer->IsObject() || answer->Count() == 0) return;
+    const bool hasMembers = answer && answer->IsObject() && answer->Count() > 0;
+    if (!hasMembers) return;
+
     JsonData table;
     table["001001"] = cmd;
     table["001003"] = answer->GetValue("l", "");
-    table["999999"] = TimeText();
+    table[TimeKey] = TimeText();
     DataAnalysis::Get().Record(table, DataSource::LOGID_1094115);
 }
 
 void Report::ReportApplicationPause(bool pause) {
     engine::CatchAndLog("Usage report", [&] {
         JsonData table;
-        table["100100"] = pause ? "1" : "2";
-        table["999999"] = TimeText();
-        table["999998"] = SpaceId();
-        table["999996"] = DataAnalysis::Get().UUID();
+        constexpr const char* Paused = "1";
+        constexpr const char* Resumed = "2";
+        table["100100"] = pause ? Paused : Resumed;
+        table[TimeKey] = TimeText();
+        table[SpaceIdKey] = SpaceId();
+        table[RunIdKey] = DataAnalysis::Get().UUID();
         DataAnalysis::Get().UploadImmediately(table, DataSource::LOGID_1094136);
     });
 }

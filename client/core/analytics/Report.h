@@ -25,14 +25,14 @@ public:
     /// Reports a step of the client's start. `args` contains keys and values: key, value, key, value and so
     /// on. Nothing is reported if a value is missing or a key occurs twice.
     static void ReportEnterWorld(const std::vector<std::string>& args);
-    static void ReportQueueLogin(const std::string& p1001, const std::string& p1002,
-                                 const std::string& p1003);
+    static void ReportQueueLogin(const std::string& value1001, const std::string& value1002,
+                                 const std::string& value1003);
     /// Sends the report five seconds after the call: the current space isn't known earlier.
-    static void ReportEnterDevelopScene(const std::string& p1001, const std::string& p1002,
-                                        const std::string& p1003);
-    /// Leaves out empty arguments, except for `p1001`.
-    static void ReportRTC(const std::string& p1001, const std::string& p1002, const std::string& p1003,
-                          const std::string& p1004);
+    static void ReportEnterDevelopScene(const std::string& value1001, const std::string& value1002,
+                                        const std::string& value1003);
+    /// Leaves out empty arguments, except for `value1001`.
+    static void ReportRTC(const std::string& value1001, const std::string& value1002,
+                          const std::string& value1003, const std::string& value1004);
     static void RecordTaskRisk(const std::string& cmd, const std::string& response);
     /// Sends the report now, not in the next frame: a paused client may have no next frame.
     static void ReportApplicationPause(bool pause);

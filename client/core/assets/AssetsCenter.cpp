@@ -7,7 +7,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace {
 
-engine::Task<> Load(engine::HttpCall call, std::function<void(const engine::HttpAnswer&)> callback) {
+engine::Task<> DownloadFile(engine::HttpCall call, std::function<void(const engine::HttpAnswer&)> callback) {
     const auto request = engine::HttpRequest::Send(std::move(call));
     co_await request;
     if (!request->Answer().Succeeded()) engine::LogError("#####:{0}", request->Answer().error);
@@ -18,7 +18,7 @@ engine::Task<> Load(engine::HttpCall call, std::function<void(const engine::Http
 
 void AssetsCenter::LoadAssetsAsync(engine::HttpHeaders headers, std::string url,
                                    std::function<void(const engine::HttpAnswer&)> callback) {
-    StartTask(Load({.url = std::move(url), .headers = std::move(headers)}, std::move(callback)));
+    StartTask(DownloadFile({.url = std::move(url), .headers = std::move(headers)}, std::move(callback)));
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -15,26 +15,31 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace {
 
+// Catalog keys of the atlases.
 constexpr const char* Icons = "Assets/Arts/Sprites/IconSpriteAtlas.spriteatlas";
 constexpr const char* HeadIcons = "HeadIcons.spriteatlas";
+
+// Names of icons.
 constexpr const char* FallbackIcon = "icon_discountCoupon_Big1";
 constexpr const char* PlaceholderIcon = "user_icon";
 
-AtlasManager::Sprite Find(const AtlasManager::Atlas& atlas, const std::string& name) {
+/// Returns null if the atlas isn't loaded yet, or if it doesn't contain the icon.
+AtlasManager::Sprite FindIcon(const AtlasManager::Atlas& atlas, const std::string& name) {
     return atlas ? atlas->Find(name) : nullptr;
 }
 
 template <typename T>
-void Load(const std::string& path, std::function<void(const engine::Asset<T>&)> callback) {
-    engine::Catalog::OfClient().LoadAsset<T>(path)->Then(
+void LoadShippedAsset(const std::string& path, std::function<void(const engine::Asset<T>&)> callback) {
+    const auto onLoaded =
         [path, callback = std::move(callback)](const engine::LoadRequestOf<engine::Asset<T>>& load) {
             if (!load.Result()) engine::LogError("{0} can't be loaded: {1}", path, load.Error());
             if (callback) callback(load.Result());
-        });
+        };
+    engine::Catalog::OfClient().LoadAsset<T>(path)->Then(onLoaded);
 }
 
 /// Returns null if the bytes aren't a picture.
-AtlasManager::Sprite Decode(const std::string& bytes) {
+AtlasManager::Sprite DecodeSprite(const std::string& bytes) {
     try {
         const auto sprite = engine::ui::Sprite::Of(engine::Texture::Decode(bytes));
         sprite->pivot = {0.5f, 0.5f};
@@ -45,29 +50,33 @@ AtlasManager::Sprite Decode(const std::string& bytes) {
     }
 }
 
-engine::Task<> Download(AtlasManager::Image image, std::string path) {
+/// Downloads a picture and shows it in the image.
+engine::Task<> DownloadInto(AtlasManager::Image image, std::string path) {
     const auto request = engine::HttpRequest::Send({.url = std::move(path), .secureOnly = true});
     co_await request;
     if (!request->Answer().Succeeded()) {
         engine::LogError("@AtlasManager DownLoadHeadPicture, request.isHttpError || request.isNetworkError!");
         co_return;
     }
-    const auto decoding = engine::RunInBackground([request] { return Decode(request->Answer().body); });
+
+    const auto decoding = engine::RunInBackground([request] { return DecodeSprite(request->Answer().body); });
     const AtlasManager::Sprite sprite = co_await decoding;
+    // The image may have been destroyed meanwhile.
     if (image) image->SetSprite(sprite);
 }
 
 }  // namespace
 
 void AtlasManager::LoadAtlas(const std::string& path, std::function<void(const Atlas&)> callback) {
-    Load(path, std::move(callback));
+    LoadShippedAsset(path, std::move(callback));
 }
 
 void AtlasManager::LoadTexture(const std::string& path, std::function<void(const Picture&)> callback) {
-    Load(path, std::move(callback));
+    LoadShippedAsset(path, std::move(callback));
 }
 
 void AtlasManager::Init() {
+    // This component may have been destroyed by the time an atlas is loaded.
     const engine::Ref self = this;
     LoadAtlas(Icons, [self](const Atlas& atlas) {
         if (self && atlas) self->IconAtlas = atlas;
@@ -80,20 +89,23 @@ void AtlasManager::Init() {
 void AtlasManager::SetHeadIconAtlas(const Atlas& atlas) {
     HeadIconAtlas = atlas;
     for (const auto& [name, sprite] : atlas->sprites) HeadIconNameSet.insert(name);
+
+    // The first icon in the configuration table is the default one.
     const auto& tables = GlobalData::Instance().MainConfig;
-    const auto heads = tables ? tables->GetConfig<Config::Define::HeadIcon::HeadIconConfig>() : nullptr;
-    if (!heads || heads->AllHeadIcons.empty()) return;
-    DefaultHeadSprite = atlas->Find(heads->AllHeadIcons.front().LocalPath);
+    const auto iconTable = tables ? tables->GetConfig<Config::Define::HeadIcon::HeadIconConfig>() : nullptr;
+    if (!iconTable || iconTable->AllHeadIcons.empty()) return;
+    DefaultHeadSprite = atlas->Find(iconTable->AllHeadIcons.front().LocalPath);
     DefaultHead = DefaultHeadSprite ? DefaultHeadSprite->CopyPixels() : nullptr;
 }
 
 AtlasManager::Sprite AtlasManager::GetIconSprite(const std::string& name) const {
-    if (const Sprite sprite = Find(IconAtlas, name)) return sprite;
+    if (const Sprite sprite = FindIcon(IconAtlas, name)) return sprite;
+
     if (name.empty())
         engine::LogError("@AtlasManager GetIconSprite Error, name is IsNullOrEmpty!");
     else
         engine::LogError("@AtlasManager GetIconSprite Error, {0} is not exist!", name);
-    return Find(IconAtlas, FallbackIcon);
+    return FindIcon(IconAtlas, FallbackIcon);
 }
 
 AtlasManager::Sprite AtlasManager::GetHeadIconSprite(const std::string& name) const {
@@ -102,7 +114,7 @@ AtlasManager::Sprite AtlasManager::GetHeadIconSprite(const std::string& name) co
     } else if (!HeadIconNameSet.contains(name)) {
         engine::LogError("GetHeadIconSprite Error, {0} not exist", name);
     } else {
-        if (const Sprite sprite = Find(HeadIconAtlas, name)) return sprite;
+        if (const Sprite sprite = FindIcon(HeadIconAtlas, name)) return sprite;
         engine::LogError("@AtlasManager GetHeadIconSprite Error, {0} is not exist!", name);
     }
     return DefaultHeadSprite;
@@ -126,16 +138,26 @@ bool AtlasManager::SetIconSprite(Image image, const std::string& name) {
         engine::LogError("@AtlasManager SetIconSprite Error, image null!!");
         return false;
     }
-    // Cancel the image's download, which would replace the icon when it's finished.
-    SetWWWImage(image, "");
+
+    // The download would replace the icon when it's finished.
+    CancelDownload(image);
     image->SetSprite(sprite);
     return true;
 }
 
 void AtlasManager::SetWWWImage(Image image, const std::string& path) {
-    m_downloads[image].Stop();
-    std::erase_if(m_downloads, [](const auto& entry) { return !entry.second.Running(); });
-    if (!path.empty()) m_downloads[image] = StartTask(Download(image, path));
+    // An empty path only cancels the earlier download.
+    CancelDownload(image);
+    if (!path.empty()) m_downloads[image] = StartTask(DownloadInto(image, path));
+}
+
+void AtlasManager::CancelDownload(Image image) {
+    const auto download = m_downloads.find(image);
+    if (download != m_downloads.end()) download->second.Stop();
+
+    // Remove the entries of all downloads that have ended, including the one that was just cancelled.
+    const auto hasEnded = [](const auto& entry) { return !entry.second.Running(); };
+    std::erase_if(m_downloads, hasEnded);
 }
 
 void AtlasManager::SetWWWHeadIcon(Image image, const std::string& path) {

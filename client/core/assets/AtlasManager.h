@@ -69,7 +69,10 @@ public:
 
 private:
     void SetHeadIconAtlas(const Atlas& atlas);
+    /// Cancels the image's download, if it has one.
+    void CancelDownload(Image image);
 
+    /// The running downloads, by the image that will show the picture.
     std::unordered_map<Image, engine::TaskHandle> m_downloads;
 };
 

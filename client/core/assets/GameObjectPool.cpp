@@ -6,33 +6,39 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-engine::SceneObject* GameObjectPool::Get(bool needDontDestroyOnLoad) {
+engine::SceneObject* GameObjectPool::Get(bool survivesSceneLoads) {
+    // Take the object that was released last. Skip objects that were destroyed with their scene.
     engine::SceneObject* object = nullptr;
-    while (!object && !m_Stack.empty()) {
-        object = m_Stack.back().Get();
-        m_Stack.pop_back();
+    while (!object && !m_released.empty()) {
+        object = m_released.back().Get();
+        m_released.pop_back();
     }
+
     if (!object) {
-        object = engine::Instantiate(*m_Go);
-        if (needDontDestroyOnLoad) object->SurviveSceneLoads();
+        object = engine::Instantiate(*m_template);
+        if (survivesSceneLoads) object->SurviveSceneLoads();
         ++m_countAll;
     }
+
     object->SetActive(true);
-    if (m_ActionOnGet) m_ActionOnGet(*object);
+    if (m_onGet) m_onGet(*object);
     return object;
 }
 
-void GameObjectPool::Release(engine::SceneObject* element) {
+void GameObjectPool::Release(engine::SceneObject* object) {
     // The object may have been destroyed with its scene.
-    if (!element) return;
-    element->SetActive(false);
-    if (std::find(m_Stack.rbegin(), m_Stack.rend(), element) != m_Stack.rend()) {
+    if (!object) return;
+    object->SetActive(false);
+
+    const bool isInPool = std::find(m_released.rbegin(), m_released.rend(), object) != m_released.rend();
+    if (isInPool) {
         APPFramework::Utility::LoggerUtils::LogError(
             "Internal error. Trying to destroy object that is already released to pool.");
         return;
     }
-    if (m_ActionOnRelease) m_ActionOnRelease(*element);
-    m_Stack.push_back(element);
+
+    if (m_onRelease) m_onRelease(*object);
+    m_released.push_back(object);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -23,9 +23,9 @@ using Tools = LocalCacheTools;
 /// A picture in memory.
 template <typename T>
 struct CachedPicture {
-    T thing;
+    T picture;
     /// Whether the picture may have been scaled down to fit its PictureLimits.
-    bool shrunk = false;
+    bool mayBeShrunk = false;
 };
 template <typename T>
 using Memory = std::unordered_map<std::string, CachedPicture<T>>;
@@ -35,6 +35,8 @@ Memory<Tools::Picture> _localTextures;
 
 // --- Names of cache files. Don't change them, or files that earlier versions have cached aren't found.
 
+/// Returns a hash of the address for the name of its cache file. Calculates one hash from the characters at
+/// even positions and one from those at odd positions, and combines the two.
 int32_t HashOf(const std::string& url) {
     uint32_t even = 5381, odd = 5381;
     bool isOdd = false;
@@ -47,15 +49,21 @@ int32_t HashOf(const std::string& url) {
     return static_cast<int32_t>(even + odd * 1566083941u);
 }
 
-std::string AfterLast(const std::string& text, char mark) { return text.substr(text.rfind(mark) + 1); }
+/// Returns the part of the text after the last `mark`, or the whole text if it contains none.
+std::string AfterLast(const std::string& text, char mark) {
+    const size_t position = text.rfind(mark);
+    return position == text.npos ? text : text.substr(position + 1);
+}
 
 std::string CacheFileName(const std::string& url) {
     const std::string hash = std::to_string(HashOf(url));
     const std::string extension = AfterLast(AfterLast(url, '/'), '.');
-    if (!extension.empty() && extension.find_first_of("\\/:,*?\"<>|") == extension.npos)
-        return hash + "." + extension;
-    engine::LogWarning("非法后缀名");
-    return hash;
+    const bool isAllowedInFileName = extension.find_first_of("\\/:,*?\"<>|") == extension.npos;
+    if (extension.empty() || !isAllowedInFileName) {
+        engine::LogWarning("非法后缀名");
+        return hash;
+    }
+    return hash + "." + extension;
 }
 
 std::string CacheFilePath(const std::string& folder, const std::string& name) {
@@ -69,29 +77,36 @@ std::string PictureName(const std::string& url, const PictureLimits& limits) {
     return limits.isOfUser ? engine::ToHex(engine::Sha256(url)) : CacheFileName(url);
 }
 
-/// Returns the path of a picture's cache file. Now and then, empties the folder for pictures of users if it
-/// has become too large, or one user could fill the disks of all others.
-std::string PicturePath(const std::string& name, const PictureLimits& limits) {
-    if (!limits.isOfUser) return CacheFilePath("Images", name);
-    constexpr uint64_t Largest = 200 << 20;
-    constexpr int Interval = 50;
+/// Removes the folder with all its files if it contains more than 200 MB.
+void RemoveFolderIfTooLarge(const std::string& folder) {
+    constexpr uint64_t MaxBytes = 200 << 20;
+    uint64_t bytes = 0;
+    for (const std::string& file : engine::files::List(folder)) bytes += engine::files::Size(folder + file);
+    if (bytes > MaxBytes) engine::files::Remove(folder);
+}
+
+/// Name of the cache folder for pictures that users choose.
+constexpr const char* UserPictures = "Portraits";
+
+/// Call this for each picture that a user has chosen. Every 50th call removes all these pictures from the
+/// cache folder if they have become too many. Otherwise, one user could fill the disks of all others.
+void LimitUserPictures() {
+    constexpr int CallsBetweenChecks = 50;
     static int calls = 0;
-    if (calls++ % Interval == 0) {
-        // Use another thread, because removing thousands of files takes a second.
-        engine::WorkPool::Shared().Run([folder = CacheFilePath("Portraits", "")] {
-            uint64_t size = 0;
-            for (const std::string& file : engine::files::List(folder))
-                size += engine::files::Size(folder + file);
-            if (size > Largest) engine::files::Remove(folder);
-        });
-    }
-    return CacheFilePath("Portraits", name);
+    const bool isCheckDue = calls % CallsBetweenChecks == 0;
+    ++calls;
+    if (!isCheckDue) return;
+
+    // Use another thread, because removing thousands of files takes a second.
+    const std::string folder = CacheFilePath(UserPictures, "");
+    engine::WorkPool::Shared().Run([folder] { RemoveFolderIfTooLarge(folder); });
 }
 
 // --- Downloads and the cache folder
 
 struct DownloadResult {
     int32_t code = Tools::Unfinished;
+    /// Null after a failure.
     Tools::Bytes bytes;
 };
 
@@ -99,15 +114,21 @@ bool IsHttpUrl(const std::string& location) {
     return location.starts_with("http://") || location.starts_with("https://");
 }
 
-engine::Task<DownloadResult> Fetch(std::string location, uint64_t largest,
+/// Reads a file from an address, or from a path on this device. Fails if it has more than `maxBytes` bytes.
+engine::Task<DownloadResult> Fetch(std::string location, uint64_t maxBytes,
                                    std::chrono::milliseconds timeout = {}) {
     if (!IsHttpUrl(location)) location.insert(0, "file://");
     const auto request =
-        engine::HttpRequest::Send({.url = location, .timeout = timeout, .maxBytes = largest});
+        engine::HttpRequest::Send({.url = location, .timeout = timeout, .maxBytes = maxBytes});
     co_await request;
+
     const engine::HttpAnswer& answer = request->Answer();
-    if (answer.Succeeded()) co_return DownloadResult{Tools::Success, {request, &answer.body}};
-    if (answer.outcome == engine::HttpOutcome::None) co_return DownloadResult{};
+    if (answer.Succeeded()) {
+        // Share the response's text instead of copying it. The pointer keeps the whole request alive.
+        co_return DownloadResult{Tools::Success, Tools::Bytes(request, &answer.body)};
+    }
+    if (answer.outcome == engine::HttpOutcome::None) co_return DownloadResult{Tools::Unfinished, nullptr};
+
     LoggerUtils::LogError(
         engine::Format("Data Fail,request.isHttpError:{0}, request.isNetworkError:{1}, URL:{2}",
                        answer.outcome == engine::HttpOutcome::HttpError,
@@ -131,15 +152,12 @@ bool SaveFile(const std::string& path, const std::string& bytes) {
 template <typename T>
 using Reader = std::function<T(const Tools::Bytes& bytes)>;
 
-/// Runs `reader` on a worker thread. The result is null if the bytes are invalid. Otherwise the bytes are
-/// also saved at `path`, unless `path` is empty.
+/// Runs `reader` on a worker thread. The result is null if the bytes are invalid.
 template <typename T>
-auto ConvertInBackground(Tools::Bytes bytes, Reader<T> reader, std::string path = {}) {
+auto ConvertInBackground(Tools::Bytes bytes, Reader<T> reader) {
     return engine::RunInBackground([=]() -> T {
         try {
-            T thing = reader(bytes);
-            if (!path.empty()) SaveFile(path, *bytes);
-            return thing;
+            return reader(bytes);
         } catch (const std::exception& error) {
             engine::LogError("Can't read a file of {0} bytes: {1}", bytes->size(), error.what());
             return T();
@@ -150,44 +168,57 @@ auto ConvertInBackground(Tools::Bytes bytes, Reader<T> reader, std::string path 
 template <typename T>
 struct LoadResult {
     int32_t code;
-    T thing;
+    /// Null after a failure.
+    T value;
 };
 
 /// Reads the cache file at `path`. If it's missing or damaged, downloads `url`. Deletes a damaged file.
 template <typename T>
 engine::Task<LoadResult<T>> LoadOrDownload(std::string url, std::string path, Reader<T> reader,
-                                           uint64_t largest, std::chrono::milliseconds timeout = {}) {
+                                           uint64_t maxBytes, std::chrono::milliseconds timeout = {}) {
     if (engine::files::Exists(path)) {
-        const DownloadResult cached = co_await Fetch(path, largest);
+        const DownloadResult cached = co_await Fetch(path, maxBytes);
         if (cached.bytes) {
             const auto reading = ConvertInBackground(cached.bytes, reader);
-            if (const T thing = co_await reading) co_return LoadResult<T>{Tools::Success, thing};
+            const T value = co_await reading;
+            if (value) co_return LoadResult<T>{Tools::Success, value};
         }
         engine::CatchAndLog("Removing a damaged file", [&] { engine::files::Remove(path); });
     }
-    const DownloadResult result = co_await Fetch(url, largest, timeout);
-    if (!result.bytes) co_return LoadResult<T>{result.code, T()};
-    const auto reading = ConvertInBackground(result.bytes, reader, path);
-    const T thing = co_await reading;
-    co_return LoadResult<T>{thing ? Tools::Success : Tools::Failed, thing};
+
+    const DownloadResult downloaded = co_await Fetch(url, maxBytes, timeout);
+    if (!downloaded.bytes) co_return LoadResult<T>{downloaded.code, T()};
+
+    // Save only files that `reader` accepts.
+    const Reader<T> readAndSave = [reader, path](const Tools::Bytes& bytes) {
+        T value = reader(bytes);
+        SaveFile(path, *bytes);
+        return value;
+    };
+    const auto reading = ConvertInBackground(downloaded.bytes, readAndSave);
+    const T value = co_await reading;
+    co_return LoadResult<T>{value ? Tools::Success : Tools::Failed, value};
 }
 
 // --- Pictures
 
-constexpr uint64_t LargestPicture = 16 << 20, LargestFile = 1 << 30;
+constexpr uint64_t MaxPictureBytes = 16 << 20, MaxFileBytes = 1 << 30;
 
 Reader<Tools::Picture> PictureReader(const std::string& name, PictureLimits limits) {
     return [=](const Tools::Bytes& bytes) {
         engine::DecodedPicture picture = engine::DecodePicture(*bytes, limits.longestSide);
         if (limits.maxWidth > 0) {
             // Limit only the width, not the height: tall pictures are shown at full width and scrolled.
+            // Shrink() needs the new length of the longest side, which may be the height.
             const int longest = std::max(picture.width, picture.height);
-            // Round up, or Shrink() would choose the next factor.
-            const int side = (limits.maxWidth * longest + picture.width - 1) / picture.width;
-            picture = engine::Shrink(std::move(picture), side);
+            // Round up: if the length were one pixel too small, Shrink() would choose the next larger factor.
+            const int newLongest = (limits.maxWidth * longest + picture.width - 1) / picture.width;
+            picture = engine::Shrink(std::move(picture), newLongest);
         }
+
+        constexpr bool WithMips = true;
         const auto texture =
-            Tools::Picture::Make(picture.width, picture.height, std::move(picture.pixels), true);
+            Tools::Picture::Make(picture.width, picture.height, std::move(picture.pixels), WithMips);
         texture->name = name;
         return texture;
     };
@@ -195,8 +226,10 @@ Reader<Tools::Picture> PictureReader(const std::string& name, PictureLimits limi
 
 engine::Task<LoadResult<Tools::Picture>> GetPicture(std::string url, std::string name, PictureLimits limits) {
     const auto side = static_cast<uint64_t>(limits.longestSide);
-    return LoadOrDownload(std::move(url), PicturePath(name, limits), PictureReader(name, limits),
-                          side > 0 ? side * side : LargestPicture, limits.timeout);
+    const uint64_t maxBytes = side > 0 ? side * side : MaxPictureBytes;
+    if (limits.isOfUser) LimitUserPictures();
+    const std::string path = CacheFilePath(limits.isOfUser ? UserPictures : "Images", name);
+    return LoadOrDownload(std::move(url), path, PictureReader(name, limits), maxBytes, limits.timeout);
 }
 
 engine::Task<> GetSprite(std::string url, std::string name, Tools::Callback<Tools::Sprite> callback,
@@ -207,9 +240,10 @@ engine::Task<> GetSprite(std::string url, std::string name, Tools::Callback<Tool
         callback(code, nullptr);
         co_return;
     }
+
     const Tools::Sprite sprite = engine::ui::Sprite::Of(texture);
     sprite->pivot = {0.5f, 0.5f};
-    _localSprites[name] = {sprite, limits.maxWidth > 0};
+    _localSprites[name] = {.picture = sprite, .mayBeShrunk = limits.maxWidth > 0};
     callback(Tools::Success, sprite);
 }
 
@@ -217,10 +251,11 @@ engine::Task<> GetTexture(std::string url, std::string name, Tools::Callback<Too
                           PictureLimits limits) {
     const auto [code, texture] = co_await GetPicture(std::move(url), name, limits);
     if (texture) {
-        _localTextures[name] = {texture, limits.maxWidth > 0};
+        _localTextures[name] = {.picture = texture, .mayBeShrunk = limits.maxWidth > 0};
         callback(Tools::Success, texture);
         co_return;
     }
+
     engine::LogError("Load Texture Error，Code:{0}", code);
     callback(code, nullptr);
     engine::LogError("load file error:{0}", code);
@@ -231,19 +266,33 @@ engine::Task<> GetTexture(std::string url, std::string name, Tools::Callback<Too
 template <typename T>
 T FindInMemory(const Memory<T>& memory, const std::string& name, PictureLimits limits) {
     const auto found = memory.find(name);
-    if (found == memory.end() || (found->second.shrunk && limits.maxWidth == 0)) return nullptr;
-    return found->second.thing;
+    if (found == memory.end()) return nullptr;
+
+    const CachedPicture<T>& cached = found->second;
+    const bool needsFullSize = limits.maxWidth == 0;
+    if (needsFullSize && cached.mayBeShrunk) return nullptr;
+    return cached.picture;
 }
 
 /// Finds the entry of the picture with this address or name.
 template <typename T>
-auto Find(Memory<T>& memory, const std::string& key) {
+auto FindEntry(Memory<T>& memory, const std::string& key) {
+    // Try `key` as a name first.
     auto found = memory.find(AfterLast(key, '/'));
+    // Otherwise it's an address. Pictures that users choose are stored under a longer hash of the address
+    // than all others, so try both.
     if (found == memory.end()) found = memory.find(CacheFileName(key));
-    return found != memory.end() ? found : memory.find(PictureName(key, {.isOfUser = true}));
+    if (found == memory.end()) found = memory.find(PictureName(key, {.isOfUser = true}));
+    return found;
 }
 
 // --- Bundles and other files
+
+bool HasAddressSizeAndChecksum(const engine::JsonData& entry) {
+    constexpr size_t Sha256Digits = 64;
+    return IsHttpUrl(entry.At("url").AsText()) && entry.At("size").AsLong() > 0 &&
+           entry.At("sha256").AsText().size() == Sha256Digits;
+}
 
 /// Throws if an entry has no address, size or checksum. Without size and checksum, the client would load any
 /// file that it finds at the address.
@@ -251,11 +300,12 @@ void CheckBundle(const std::string& bytes) {
     const engine::JsonData catalog = engine::JsonData::Parse(bytes);
     if (catalog.At("format").AsInt() != 1)
         throw engine::JsonError("this client doesn't know the format of the catalog");
+
     for (const engine::JsonData& entry : catalog.At("entries").Elements()) {
-        if (!IsHttpUrl(entry.At("url").AsText()) || entry.At("size").AsLong() <= 0 ||
-            entry.At("sha256").AsText().size() != 64)
+        if (!HasAddressSizeAndChecksum(entry)) {
             throw engine::JsonError("\"" + entry.At("key").AsText() +
                                     "\" needs an address, a size and a checksum");
+        }
     }
 }
 
@@ -265,11 +315,13 @@ engine::Task<> GetBundle(std::string url, Tools::Callback<Tools::Bundle> callbac
         CheckBundle(*bytes);
         return bytes;
     };
-    const auto [code, bytes] = co_await LoadOrDownload(std::move(url), path, reader, LargestFile);
+    const auto [code, bytes] = co_await LoadOrDownload(std::move(url), path, reader, MaxFileBytes);
     if (!bytes) {
         callback(code, nullptr);
         co_return;
     }
+
+    // The file is in the cache folder now. Let the engine read it from there.
     const auto catalog = engine::Catalog::OfSpace().LoadCatalog(path);
     co_await catalog;
     if (catalog->Status() == engine::LoadStatus::Succeeded) {
@@ -282,24 +334,27 @@ engine::Task<> GetBundle(std::string url, Tools::Callback<Tools::Bundle> callbac
 
 engine::Task<> GetFile(std::string url, Tools::Callback<Tools::Bytes> callback) {
     const std::string path = CacheFilePath("Files", CacheFileName(url));
+    // Files of all kinds are valid, and returned as they are.
     const Reader<Tools::Bytes> reader = [](const Tools::Bytes& bytes) { return bytes; };
-    const auto [code, bytes] = co_await LoadOrDownload(std::move(url), path, reader, LargestFile);
+    const auto [code, bytes] = co_await LoadOrDownload(std::move(url), path, reader, MaxFileBytes);
     callback(code, bytes);
 }
 
+/// Downloads a file to `path`, and passes that path to `callback`.
 engine::Task<> GetFilePath(std::string url, std::string path, Tools::Callback<std::string> callback) {
-    const DownloadResult result = co_await Fetch(std::move(url), LargestFile);
-    bool kept = false;
+    const DownloadResult result = co_await Fetch(std::move(url), MaxFileBytes);
+    int32_t code = result.code;
     if (result.bytes) {
         const auto writing = engine::RunInBackground([=] { return SaveFile(path, *result.bytes); });
-        kept = co_await writing;
+        const bool isSaved = co_await writing;
+        // The caller needs the file on the disk.
+        if (!isSaved) code = Tools::Failed;
     }
-    // Report a failure if the file couldn't be written, because the caller needs it on the disk.
-    callback(result.bytes && !kept ? Tools::Failed : result.code, path);
+    callback(code, path);
 }
 
 engine::Task<> GetData(std::string url, Tools::Callback<Tools::Bytes> callback) {
-    const DownloadResult result = co_await Fetch(std::move(url), LargestFile);
+    const DownloadResult result = co_await Fetch(std::move(url), MaxFileBytes);
     callback(result.code, result.bytes);
 }
 
@@ -308,10 +363,13 @@ template <typename T, typename Operation>
 void HandleMessage(const Message::Args2& order, Operation load) {
     const auto* url = order.arg1.Get<std::string>();
     const auto* callback = order.arg2.Get<Tools::Callback<T>>();
-    if (!url || (!callback && !order.arg2.Empty()))
-        return engine::LogError(
-            "A message that asks to load a file has arguments of the wrong types: {0} and {1}",
-            order.arg1.KindName(), order.arg2.KindName());
+    const bool isCallbackOfWrongType = !callback && !order.arg2.Empty();
+    if (!url || isCallbackOfWrongType) {
+        engine::LogError("A message that asks to load a file has arguments of the wrong types: {0} and {1}",
+                         order.arg1.KindName(), order.arg2.KindName());
+        return;
+    }
+
     load(*url, callback ? *callback : Tools::Callback<T>());
 }
 
@@ -324,14 +382,22 @@ constexpr Topic LoadSpriteTopic{"LoadSprite"}, LoadTexture2DTopic{"LoadTexture2D
 void LocalCacheTools::LoadSprite(const std::string& url, const Callback<Sprite>& callback,
                                  PictureLimits limits) {
     const std::string name = PictureName(url, limits);
-    if (const Sprite kept = FindInMemory(_localSprites, name, limits)) return callback(Success, kept);
+    const Sprite inMemory = FindInMemory(_localSprites, name, limits);
+    if (inMemory) {
+        callback(Success, inMemory);
+        return;
+    }
     Instance()->StartTask(GetSprite(url, name, callback, limits));
 }
 
 void LocalCacheTools::LoadTexture2D(const std::string& url, const Callback<Picture>& callback,
                                     PictureLimits limits) {
     const std::string name = PictureName(url, limits);
-    if (const Picture kept = FindInMemory(_localTextures, name, limits)) return callback(Success, kept);
+    const Picture inMemory = FindInMemory(_localTextures, name, limits);
+    if (inMemory) {
+        callback(Success, inMemory);
+        return;
+    }
     Instance()->StartTask(GetTexture(url, name, callback, limits));
 }
 
@@ -345,7 +411,10 @@ void LocalCacheTools::LoadFile(const std::string& url, const Callback<Bytes>& ca
 
 void LocalCacheTools::LoadFilePath(const std::string& url, const Callback<std::string>& callback) {
     const std::string path = CacheFilePath("Files", CacheFileName(url));
-    if (engine::files::Exists(path)) return callback(Success, path);
+    if (engine::files::Exists(path)) {
+        callback(Success, path);
+        return;
+    }
     Instance()->StartTask(GetFilePath(url, path, callback));
 }
 
@@ -354,9 +423,10 @@ void LocalCacheTools::LoadData(const std::string& url, const Callback<Bytes>& ca
 }
 
 bool LocalCacheTools::ReleaseSprite(const std::string& key) {
-    const auto found = Find(_localSprites, key);
+    const auto found = FindEntry(_localSprites, key);
     if (found == _localSprites.end()) return false;
-    Sprite& sprite = found->second.thing;
+
+    Sprite& sprite = found->second.picture;
     if (sprite) sprite->texture.Destroy();
     sprite.Destroy();
     _localSprites.erase(found);
@@ -364,23 +434,29 @@ bool LocalCacheTools::ReleaseSprite(const std::string& key) {
 }
 
 bool LocalCacheTools::ReleaseTexture(const std::string& key) {
-    const auto found = Find(_localTextures, key);
+    const auto found = FindEntry(_localTextures, key);
     if (found == _localTextures.end()) return false;
-    found->second.thing.Destroy();
+
+    found->second.picture.Destroy();
     _localTextures.erase(found);
     return true;
 }
 
 bool LocalCacheTools::ReleaseUnusedSprite(const std::string& key) {
-    const auto found = Find(_localSprites, key);
-    if (found == _localSprites.end() || found->second.thing.HandleCount() > 1) return false;
+    const auto found = FindEntry(_localSprites, key);
+    if (found == _localSprites.end()) return false;
+
+    // One handle is that of `_localSprites` itself.
+    const bool isUsed = found->second.picture.HandleCount() > 1;
+    if (isUsed) return false;
+
     _localSprites.erase(found);
     return true;
 }
 
 void LocalCacheTools::ReleaseAll() {
-    for (auto& [name, kept] : std::exchange(_localSprites, {})) kept.thing.Destroy();
-    for (auto& [name, kept] : std::exchange(_localTextures, {})) kept.thing.Destroy();
+    for (auto& [name, cached] : std::exchange(_localSprites, {})) cached.picture.Destroy();
+    for (auto& [name, cached] : std::exchange(_localTextures, {})) cached.picture.Destroy();
 }
 
 void LocalCacheTools::OnLoadSprite(const Order& order) {
@@ -394,19 +470,21 @@ void LocalCacheTools::OnLoadBundle(const Order& order) { HandleMessage<Bundle>(*
 void LocalCacheTools::OnLoadFile(const Order& order) { HandleMessage<Bytes>(*order, &LoadFile); }
 
 void LocalCacheTools::AddListener() {
+    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(LoadSpriteTopic, {this, &LocalCacheTools::OnLoadSprite}, true);
-    bus.Subscribe(LoadTexture2DTopic, {this, &LocalCacheTools::OnLoadTexture2D}, true);
-    bus.Subscribe(LoadBundleTopic, {this, &LocalCacheTools::OnLoadBundle}, true);
-    bus.Subscribe(LoadFileTopic, {this, &LocalCacheTools::OnLoadFile}, true);
+    bus.Subscribe(LoadSpriteTopic, {this, &LocalCacheTools::OnLoadSprite}, Immediately);
+    bus.Subscribe(LoadTexture2DTopic, {this, &LocalCacheTools::OnLoadTexture2D}, Immediately);
+    bus.Subscribe(LoadBundleTopic, {this, &LocalCacheTools::OnLoadBundle}, Immediately);
+    bus.Subscribe(LoadFileTopic, {this, &LocalCacheTools::OnLoadFile}, Immediately);
 }
 
 void LocalCacheTools::RemoveListener() {
+    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Unsubscribe(LoadSpriteTopic, {this, &LocalCacheTools::OnLoadSprite}, true);
-    bus.Unsubscribe(LoadTexture2DTopic, {this, &LocalCacheTools::OnLoadTexture2D}, true);
-    bus.Unsubscribe(LoadBundleTopic, {this, &LocalCacheTools::OnLoadBundle}, true);
-    bus.Unsubscribe(LoadFileTopic, {this, &LocalCacheTools::OnLoadFile}, true);
+    bus.Unsubscribe(LoadSpriteTopic, {this, &LocalCacheTools::OnLoadSprite}, Immediately);
+    bus.Unsubscribe(LoadTexture2DTopic, {this, &LocalCacheTools::OnLoadTexture2D}, Immediately);
+    bus.Unsubscribe(LoadBundleTopic, {this, &LocalCacheTools::OnLoadBundle}, Immediately);
+    bus.Unsubscribe(LoadFileTopic, {this, &LocalCacheTools::OnLoadFile}, Immediately);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -9,30 +9,34 @@
 namespace Telvo::Zuzi::QEL::MetaCore {
 
 void PoolManager::warmPool(SceneObject& prefab, int32_t size) {
-    if (prefabLookup.Has(&prefab)) {
+    if (m_poolsByTemplate.Has(&prefab)) {
         throw engine::InvalidArgumentError(
             engine::Format("Pool for prefab {0} has already been created", prefab.Name()));
     }
-    const auto make = [this, source = engine::Ref(&prefab)] {
+
+    const auto createObject = [this, source = engine::Ref(&prefab)] {
         return engine::Ref(InstantiatePrefab(*source));
     };
-    prefabLookup.Set(&prefab, std::make_unique<Pool>(make, size));
-    dirty = true;
+    m_poolsByTemplate.Set(&prefab, std::make_unique<Pool>(createObject, size));
+    m_isStatusOutdated = true;
 }
 
 engine::SceneObject* PoolManager::spawnObject(SceneObject& prefab, engine::Vector3 position,
                                               engine::Quaternion rotation) {
-    if (!prefabLookup.Has(&prefab)) warmPool(prefab, 1);
-    Pool& pool = *prefabLookup.At(&prefab);
+    if (!m_poolsByTemplate.Has(&prefab)) warmPool(prefab, 1);
+    Pool& pool = *m_poolsByTemplate.At(&prefab);
+
     // Skip objects that were destroyed with their scene. They stay marked as used in the pool, so that each
     // of them is skipped only once.
     engine::Ref<SceneObject> clone;
     while (!clone) clone = pool.GetItem();
+
     clone->Transform().SetPosition(position);
     clone->Transform().SetRotation(rotation);
     clone->SetActive(true);
-    instanceLookup[clone] = &pool;
-    dirty = true;
+    m_poolsByObject[clone] = &pool;
+    // The number of objects in use has changed, which OnFrame() may log.
+    m_isStatusOutdated = true;
     return clone.Get();
 }
 
@@ -40,14 +44,18 @@ void PoolManager::releaseObject(SceneObject* clone) {
     if (!clone) return;
     clone->SetActive(false);
     engine::LogWarning("池子删除: {0}", clone->Name());
-    const auto found = instanceLookup.find(clone);
-    if (found == instanceLookup.end()) {
+
+    const auto found = m_poolsByObject.find(clone);
+    if (found == m_poolsByObject.end()) {
         engine::LogWarning("No pool contains the object: {0}", clone->Name());
         return;
     }
-    found->second->ReleaseItem(clone);
-    instanceLookup.erase(found);
-    dirty = true;
+
+    Pool& pool = *found->second;
+    pool.ReleaseItem(clone);
+    m_poolsByObject.erase(found);
+    // The number of objects in use has changed, which OnFrame() may log.
+    m_isStatusOutdated = true;
 }
 
 engine::SceneObject* PoolManager::InstantiatePrefab(const SceneObject& prefab) const {
@@ -57,36 +65,39 @@ engine::SceneObject* PoolManager::InstantiatePrefab(const SceneObject& prefab) c
 void PoolManager::InstantiatePrefab(const std::string& path,
                                     std::function<void(SceneObject*)> callback) const {
     const std::string key = AssetsCenter::GetAssetsPath(path);
-    engine::Catalog::OfClient()
-        .Instantiate(key, Root())
-        ->Then([key,
-                callback = std::move(callback)](const engine::LoadRequestOf<engine::Ref<SceneObject>>& load) {
+    const auto onLoaded =
+        [key, callback = std::move(callback)](const engine::LoadRequestOf<engine::Ref<SceneObject>>& load) {
             if (!load.Result()) engine::LogError("Can't create an object from {0}: {1}", key, load.Error());
             if (callback) callback(load.Result().Get());
-        });
+        };
+    engine::Catalog::OfClient().Instantiate(key, Root())->Then(onLoaded);
 }
 
 int32_t PoolManager::GetUsedCount(SceneObject& prefab) const {
-    const auto* pool = prefabLookup.Find(&prefab);
+    const auto* pool = m_poolsByTemplate.Find(&prefab);
     return pool ? CountUsed(**pool) : 0;
 }
 
 int32_t PoolManager::CountUsed(const Pool& pool) const {
+    const auto isUsedObjectOfPool = [&](const auto& entry) {
+        const auto& [object, poolOfObject] = entry;
+        // Objects that were destroyed while they were in use are still listed, but null.
+        return object && poolOfObject == &pool;
+    };
     return static_cast<int32_t>(
-        std::count_if(instanceLookup.begin(), instanceLookup.end(),
-                      [&](const auto& entry) { return entry.first && entry.second == &pool; }));
+        std::count_if(m_poolsByObject.begin(), m_poolsByObject.end(), isUsedObjectOfPool));
 }
 
 void PoolManager::OnFrame() {
-    if (logStatus && dirty) PrintStatus();
+    if (logStatus && m_isStatusOutdated) PrintStatus();
 }
 
 void PoolManager::PrintStatus() {
-    for (const auto& [prefab, pool] : prefabLookup) {
+    for (const auto& [prefab, pool] : m_poolsByTemplate) {
         engine::LogInfo("Object Pool for Prefab: {0} In Use: {1} Total {2}", prefab ? prefab->Name() : "",
                         CountUsed(*pool), pool->Count());
     }
-    dirty = false;
+    m_isStatusOutdated = false;
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -61,10 +61,11 @@ private:
     int32_t CountUsed(const Pool& pool) const;
     void PrintStatus();
 
-    engine::OrderedMap<engine::Ref<SceneObject>, std::unique_ptr<Pool>> prefabLookup;
+    engine::OrderedMap<engine::Ref<SceneObject>, std::unique_ptr<Pool>> m_poolsByTemplate;
     /// Objects in use, and the pools that they belong to.
-    std::unordered_map<engine::Ref<SceneObject>, Pool*> instanceLookup;
-    bool dirty = false;
+    std::unordered_map<engine::Ref<SceneObject>, Pool*> m_poolsByObject;
+    /// Whether the number of objects in use may have changed since the last PrintStatus().
+    bool m_isStatusOutdated = false;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -9,12 +9,13 @@ void AvatarAnimation::PlayMoveAnimation(float speed) {
 std::string AvatarAnimation::GetAnimName() const { return m_animator ? m_animator->ClipName() : ""; }
 
 AvatarAnimation::AnimState AvatarAnimation::GetAnimState() const {
-    static constexpr const char* States[AnimState_Num] = {"idle",     "walk",       "run",
-                                                          "stand_up", "sit_down_1", "sit_down_2"};
+    // The animator's names of the states, in the order of AnimState.
+    static constexpr const char* StateNames[AnimState_Num] = {"idle",     "walk",       "run",
+                                                              "stand_up", "sit_down_1", "sit_down_2"};
     if (!m_animator) return AnimState_Error;
     const engine::Animator::Info current = m_animator->Current();
     for (int state = 0; state < AnimState_Num; ++state) {
-        if (current.Is(States[state])) return static_cast<AnimState>(state);
+        if (current.Is(StateNames[state])) return static_cast<AnimState>(state);
     }
     return AnimState_Error;
 }

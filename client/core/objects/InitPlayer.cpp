@@ -11,15 +11,28 @@ namespace {
 
 using PlayerRecord = NetworkPlayer::PlayerRecord;
 
+/// Returns the id of the player's avatar, or of the character into which the player has transformed.
 uint64_t AvatarToShow(const NetworkPlayer& player) {
-    const std::string& shape = player.transfiguration();
-    if (engine::Trim(shape).empty()) return player.AvatarStaticId;
-    return Config::Define::Avatar::AvatarTransformation(shape).avatar_id;
+    const std::string& transfiguration = player.transfiguration();
+    const bool isTransformed = !engine::Trim(transfiguration).empty();
+    if (!isTransformed) return player.AvatarStaticId;
+    return Config::Define::Avatar::AvatarTransformation(transfiguration).avatar_id;
 }
 
 void CopyPose(NetworkPlayer& player, const Defines::PlayerInfo& data) {
     player.CurrentPosition = data.Position();
     player.CurrentDirection = data.Direction();
+}
+
+EnumPlatformType ToPlatform(uint32_t clientType) {
+    switch (clientType) {
+        case 0:
+            return EnumPlatformType::VR;
+        case 1:
+            return EnumPlatformType::MobilePhone;
+        default:
+            return EnumPlatformType::PC;
+    }
 }
 
 void CopyRecord(NetworkPlayer& player, const Defines::PlayerInfo& data) {
@@ -31,15 +44,18 @@ void CopyRecord(NetworkPlayer& player, const Defines::PlayerInfo& data) {
     record.Basicstate = data.Basicstate;
     record.PlayerAllGears = data.PlayerAllGears;
     record.SurfaceEx = data.SurfaceEx;
+
     player.AvatarStaticId = data.StaticId.value_or(0);
+    // The new avatar hasn't got any face data yet.
     player.faces.clear();
     player.nAppealNO = data.AppealNO;
     player.nSitNO = data.SitNO;
     player.BindInfo = data.BindInfo;
-    if (data.CliType) player.Platform = EnumPlatformType(std::min(*data.CliType, 2u));
+    if (data.CliType) player.Platform = ToPlatform(*data.CliType);
     CopyPose(player, data);
 }
 
+/// Gives the player the avatar on `figure`, which is null if no avatar could be created.
 void AttachAvatar(NetworkPlayer& player, engine::SceneObject* figure, const PlayerRecord& data) {
     NetworkAvatar* avatar = figure ? figure->GetComponent<NetworkAvatar>() : nullptr;
     player.Avatar = avatar;
@@ -47,42 +63,58 @@ void AttachAvatar(NetworkPlayer& player, engine::SceneObject* figure, const Play
         if (figure) figure->Destroy();
         return;
     }
-    if (const auto animator = figure->GetComponentBelow<ECS_GPUAnimator>(true)) animator->Init();
+
+    const auto animator = figure->GetComponentBelow<ECS_GPUAnimator>(/*withInactive=*/true);
+    if (animator) animator->Init();
     // Update the position of another player, who may have moved while the avatar was being created.
     if (!player.IsSelf) CopyPose(player, *data);
+
     avatar->IsStatic = false;
     avatar->OnStaticChanged.Raise(false);
     avatar->IsSelf = player.IsSelf;
-    avatar->Id = avatar->OwnerId = player.NetworkId;
+    avatar->Id = player.NetworkId;
+    avatar->OwnerId = player.NetworkId;
     avatar->ReceivePositionAndRotation(player.CurrentPosition,
                                        engine::Quaternion::Euler(player.CurrentDirection));
     player.ReceivePlayerInfo(data);
 }
 
+/// Destroys an avatar that came too late: the player has left, or has got another avatar.
+void DestroyUnlessShown(engine::SceneObject* figure, const NetworkPlayer& player) {
+    // The factory may pass the player's avatar a second time.
+    const bool isShown = player.Avatar && &player.Avatar->Owner() == figure;
+    if (figure && !isShown) figure->Destroy();
+}
+
 }  // namespace
 
+/// Copies `data` to the player, and replaces the player's avatar by a new one.
 void NetworkUtility::InitPlayer(const std::shared_ptr<NetworkPlayer>& player, const PlayerRecord& data,
                                 std::function<void()> OnInitComplete) {
     CopyRecord(*player, *data);
     if (player->Avatar) player->Avatar->Owner().Destroy();
     player->curShowAvatarID = AvatarToShow(*player);
 
+    // The factory may pass several avatars, but OnInitComplete is called only once.
     const auto complete = std::make_shared<std::function<void()>>(std::move(OnInitComplete));
-    const auto answer = [player, data, complete,
-                         number = player->NextAvatarNumber()](engine::SceneObject* figure) {
-        if (player->AcceptAvatar(number)) {
+    // From now on, the player rejects avatars from earlier calls, which have lower numbers.
+    const uint64_t number = player->NextAvatarNumber();
+    const auto receiveAvatar = [player, data, complete, number](engine::SceneObject* figure) {
+        const bool isAccepted = player->AcceptAvatar(number);
+        if (isAccepted)
             AttachAvatar(*player, figure, data);
-        } else if (figure && (!player->Avatar || &player->Avatar->Owner() != figure)) {
-            // The player has left, or has got another avatar. Destroy this one here, since nothing else will.
-            figure->Destroy();
-        }
-        if (const auto once = std::exchange(*complete, nullptr)) once();
+        else
+            DestroyUnlessShown(figure, *player);
+
+        const auto onComplete = std::exchange(*complete, nullptr);
+        if (onComplete) onComplete();
     };
+
     const auto& factory = NetworkManager::Instance()->onCustomInstantiatePlayerAvatar;
     if (factory)
-        factory(player->curShowAvatarID, answer);
+        factory(player->curShowAvatarID, receiveAvatar);
     else
-        answer(nullptr);
+        receiveAvatar(nullptr);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -39,7 +39,7 @@ void NetworkAvatar::OnDestroyed() {
 /// Creates the AvatarAnimation on first use, because this may be called before OnCreated().
 AvatarAnimation& NetworkAvatar::Animation() {
     if (!m_animation) {
-        speedFactor = 5;
+        speedFactor = DefaultSpeedFactor;
         m_animation.emplace(modelAnim.Get());
     }
     return *m_animation;
@@ -54,7 +54,16 @@ void NetworkAvatar::StartMove() { OnStartMove.Raise(); }
 void NetworkAvatar::StopMove() { OnStopMove.Raise(); }
 void NetworkAvatar::StartMoveSpeed(float speed) { OnStartMoveSpeed.Raise(speed); }
 
-bool NetworkAvatar::CanMove() { return Animation().GetAnimState() <= AvatarAnimation::AnimState_Run; }
+bool NetworkAvatar::CanMove() {
+    switch (Animation().GetAnimState()) {
+        case AvatarAnimation::AnimState_Idle:
+        case AvatarAnimation::AnimState_Walk:
+        case AvatarAnimation::AnimState_Run:
+            return true;
+        default:
+            return false;
+    }
+}
 
 void NetworkAvatar::SetWalkAction(Defines::EWalkAction value) {
     m_walkAction = value;
@@ -78,6 +87,7 @@ void NetworkAvatar::StopJump() {
 
 void NetworkAvatar::UpdatePlayerInfo(const PlayerRecord& info) {
     if (!info) return;
+    // Copy only the fields that the avatar needs.
     Defines::PlayerInfo& own = PlayerInfomation;
     own.UserId = info->UserId;
     own.Gender = info->Gender;
@@ -104,7 +114,8 @@ void NetworkAvatar::ReceivePlaySitNO(std::optional<uint64_t> seat) {
 
 void NetworkAvatar::ReceivePlayerInfo(const PlayerRecord& data) {
     UpdatePlayerInfo(data);
-    if (data && data->Name && !data->Name->empty()) {
+    const bool hasName = data && data->Name && !data->Name->empty();
+    if (hasName) {
         name = *data->Name;
     } else if (const auto player = NetworkSetting::Instance()->GetPlayer(Id)) {
         name = player->name().value_or(name);
@@ -133,18 +144,23 @@ void NetworkAvatar::ReceiveData(const Defines::MapObjectInfo& data, uint64_t tim
 }
 
 engine::Transform* NetworkAvatar::GetPartTransform(int32_t part) const {
-    return part == RightHand ? RightHandAnchor.Get() : part == LeftHand ? LeftHandAnchor.Get() : nullptr;
+    if (part == RightHand) return RightHandAnchor.Get();
+    if (part == LeftHand) return LeftHandAnchor.Get();
+    return nullptr;
 }
 
 void NetworkAvatar::ReceiveBodyChange(int32_t part, const std::shared_ptr<Defines::TransformInfo>& info) {
     engine::Transform* anchor = GetPartTransform(part);
     if (!anchor || !info) return;
+
+    // `info` is relative to the avatar. The tweens need a pose relative to the anchor's parent.
     engine::Vector3 position = Transform().PointToWorld(info->Position);
     engine::Quaternion rotation = Transform().Rotation() * engine::Quaternion::Euler(info->Direction);
     if (const engine::Transform* parent = anchor->Parent()) {
         position = parent->PointToLocal(position);
         rotation = parent->Rotation().Inverse() * rotation;
     }
+
     engine::TweenHandle& move = BodyMoveSequeue[anchor];
     move.Stop();
     move = engine::Tweens::Get().Start(
@@ -164,10 +180,12 @@ void NetworkAvatar::SendPose() {
 void NetworkAvatar::CheckAndSendPose(int32_t partId, engine::Transform* target) {
     if (!target) return;
     const engine::Quaternion rotation = Transform().Rotation().Inverse() * target->Rotation();
-    const PosData pose{Transform().PointToLocal(target->Position()), rotation.EulerAngles()};
-    const auto [last, isNew] = LastPosDatas.try_emplace(partId, pose);
-    if (!isNew && last->second == pose) return;
-    last->second = pose;
+    const PosData pose{.pos = Transform().PointToLocal(target->Position()), .rot = rotation.EulerAngles()};
+
+    const auto [sent, isFirst] = LastPosDatas.try_emplace(partId, pose);
+    const bool hasMoved = isFirst || sent->second != pose;
+    if (!hasMoved) return;
+    sent->second = pose;
     SendPoseChange(partId, pose.pos, pose.rot);
 }
 

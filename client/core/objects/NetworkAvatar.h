@@ -42,7 +42,7 @@ public:
     engine::Ref<engine::Transform> HeadAnchor, LeftHandAnchor, RightHandAnchor;
     engine::Ref<engine::SceneObject> headObject, hairObject;
     engine::Ref<engine::Animator> modelAnim;
-    float speedFactor = 5;
+    float speedFactor = DefaultSpeedFactor;
 
     // --- Walking. Player binders (client/player) call StartMove(), StopMove() and StartMoveSpeed().
     // Other code can attach handlers to the events, for example to play animations.
@@ -112,6 +112,9 @@ public:
                          (), ())
 
 private:
+    static constexpr float DefaultSpeedFactor = 5;
+
+    /// The pose of a body part relative to the avatar: position, and Euler angles in degrees.
     struct PosData {
         engine::Vector3 pos, rot;
         bool operator==(const PosData&) const = default;
@@ -120,7 +123,9 @@ private:
     std::optional<AvatarAnimation> m_animation;
     Defines::EWalkAction m_walkAction{};
     bool m_isJumping = false;
+    /// The last pose that was sent, by the id of the body part.
     std::map<int32_t, PosData> LastPosDatas;
+    /// The running movement of each hand, by its anchor.
     std::unordered_map<engine::Ref<engine::Transform>, engine::TweenHandle> BodyMoveSequeue;
 };
 

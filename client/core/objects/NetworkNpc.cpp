@@ -11,6 +11,20 @@ namespace {
 
 constexpr const char* SkinVariable = "npc.avatar_id";
 
+/// Returns the skin that an update of an NPC's variables sets; 0, the default skin, if the update removes the
+/// skin. Returns std::nullopt if the update doesn't change it.
+std::optional<int32_t> ReadSkin(const Defines::VarPool& variables, uint64_t npcId) {
+    if (const auto* text = std::get_if<std::string>(&variables.GetVar(SkinVariable))) {
+        const std::optional<int32_t> skin = engine::ParseInteger<int32_t>(*text);
+        // The id comes from a space's content. Only log an invalid one: an exception would keep the other
+        // NPCs from being updated.
+        if (!skin) engine::LogError("The skin id of the NPC {0} isn't a number", npcId);
+        return skin;
+    }
+    if (variables.IsDeleted(SkinVariable)) return 0;
+    return std::nullopt;
+}
+
 }  // namespace
 
 NetworkNpc::NetworkNpc(NpcRecord info, NetworkObject* netObject)
@@ -21,20 +35,17 @@ NetworkNpc::NetworkNpc(NpcRecord info, NetworkObject* netObject)
 
 NetworkNpc::~NetworkNpc() { UnRegistEvent(); }
 
-/// Subscribes to the events of `m_info`, the server's record of the NPC. The record may outlive this
-/// NetworkNpc, so the handlers reach the NetworkNpc only through a weak pointer.
+/// Subscribes to the events of `m_info`, the server's record of the NPC, which may outlive this NetworkNpc.
 void NetworkNpc::RegistEvent() {
     m_info->ClearEvent();
-    m_listening = std::make_shared<NetworkNpc*>(this);
-    const auto pass = [listening = std::weak_ptr<NetworkNpc*>(m_listening)](auto method) {
-        return [listening, method](const auto&... args) {
-            if (const auto npc = listening.lock()) ((*npc)->*method)(args...);
-        };
-    };
-    m_info->OnPositionChanged += pass(&NetworkNpc::OnPositionChanged);
-    m_info->OnVarPoolChanged += pass(&NetworkNpc::OnVarPoolChanged);
-    m_info->OnClientFunctionChanegd += pass(&NetworkNpc::OnClientFunctionChanegd);
-    m_info->OnReceiveInteractionUpd += pass(&NetworkNpc::OnReceiveInteractionUpd);
+
+    // The events need a shared pointer to the handlers' object, and call them only while it exists. This
+    // pointer is only for that: it doesn't own the NetworkNpc, so it deletes nothing.
+    m_listening = std::shared_ptr<NetworkNpc>(this, [](NetworkNpc*) {});
+    m_info->OnPositionChanged += {m_listening, &NetworkNpc::OnPositionChanged};
+    m_info->OnVarPoolChanged += {m_listening, &NetworkNpc::OnVarPoolChanged};
+    m_info->OnClientFunctionChanegd += {m_listening, &NetworkNpc::OnClientFunctionChanegd};
+    m_info->OnReceiveInteractionUpd += {m_listening, &NetworkNpc::OnReceiveInteractionUpd};
 }
 
 void NetworkNpc::UnRegistEvent() {
@@ -43,27 +54,24 @@ void NetworkNpc::UnRegistEvent() {
     m_info->ClearEvent();
 }
 
+/// Deletes the NPC's object if `pool` gives the NPC another skin, because each skin has its own template. The
+/// caller then creates the new object from `removedNpc`.
 void NetworkNpc::PreProcNearby(const NetworkObject::VarPoolRecord& pool, bool& skinChanged,
-                               NpcRecord& postProcData) {
+                               NpcRecord& removedNpc) {
     skinChanged = false;
-    postProcData = nullptr;
+    removedNpc = nullptr;
     if (!pool) return;
-    std::optional<int32_t> skin;
-    if (const auto* text = std::get_if<std::string>(&pool->GetVar(SkinVariable))) {
-        skin = engine::ParseInteger<int32_t>(*text);
-        // The id comes from a space's content. Only log an invalid one: an exception would keep the other
-        // NPCs from being updated.
-        if (!skin) engine::LogError("The skin id of the NPC {0} isn't a number", m_info->Id);
-    } else if (pool->IsDeleted(SkinVariable)) {
-        skin = 0;
-    }
-    if (!skin || *skin == m_info->LocalSkinID) return;
+    const std::optional<int32_t> skin = ReadSkin(*pool, m_info->Id);
+    const bool isNewSkin = skin && *skin != m_info->LocalSkinID;
+    if (!isNewSkin) return;
+
     skinChanged = true;
-    postProcData = m_info;
-    // Delete the object before `postProcData` gets the new skin, so that the object goes into the pool of the
-    // old skin. This may also destroy this NetworkNpc.
-    NetworkManager::Instance()->DeleteNetObject(Defines::GameObjectType::Npc, postProcData->Id, false);
-    postProcData->LocalSkinID = *skin;
+    removedNpc = m_info;
+    // This may also destroy this NetworkNpc, so don't use its members afterwards.
+    NetworkManager::Instance()->DeleteNetObject(Defines::GameObjectType::Npc, removedNpc->Id,
+                                                /*keepGO=*/false);
+    // Set the new skin only after the deletion: the old object goes into the pool for LocalSkinID.
+    removedNpc->LocalSkinID = *skin;
 }
 
 // --- Changes of the record
@@ -74,10 +82,12 @@ void NetworkNpc::OnPositionChanged(engine::Vector3 position, engine::Vector3 dir
 
 void NetworkNpc::OnVarPoolChanged(const NetworkObject::VarPoolRecord& pool) {
     bool skinChanged = false;
-    NpcRecord again;
-    PreProcNearby(pool, skinChanged, again);
+    NpcRecord removedNpc;
+    // If the skin has changed, this deletes the NPC's object, and may destroy this NetworkNpc.
+    PreProcNearby(pool, skinChanged, removedNpc);
     if (skinChanged) {
-        NetworkManager::Instance()->SolveNearbyNpcAdd(again, true);
+        // Create the object with the new skin.
+        NetworkManager::Instance()->SolveNearbyNpcAdd(removedNpc, skinChanged);
     } else if (m_netObject) {
         m_netObject->OwnerId = m_info->OwnerId;
         m_netObject->ReceiveVarPool(pool, NetworkManager::Instance()->GetTimeStamp());

@@ -34,9 +34,9 @@ public:
     void OnRecycle() { UnRegistEvent(); }
 
     /// Checks whether the new variables in `pool` change the skin. If so, removes the NPC's object, sets
-    /// `skinChanged` to true, and sets `postProcData` to the data from which the caller must create the
+    /// `skinChanged` to true, and sets `removedNpc` to the data from which the caller must create the
     /// object again.
-    void PreProcNearby(const NetworkObject::VarPoolRecord& pool, bool& skinChanged, NpcRecord& postProcData);
+    void PreProcNearby(const NetworkObject::VarPoolRecord& pool, bool& skinChanged, NpcRecord& removedNpc);
 
 private:
     void OnPositionChanged(engine::Vector3 position, engine::Vector3 direction);
@@ -48,7 +48,7 @@ private:
     const engine::Ref<NetworkObject> m_netObject;
     /// Not null while this object is subscribed to the events of `m_info`. The handlers hold weak pointers to
     /// this value, so they do nothing once it's reset.
-    std::shared_ptr<NetworkNpc*> m_listening;
+    std::shared_ptr<NetworkNpc> m_listening;
 };
 
 /// An object that offers functions to the user, such as a door to another space.

@@ -24,7 +24,7 @@ constexpr float SmallestScaleChange = 1e-6f;
 constexpr float JumpDistance = 50;
 /// If the last move was more than this many seconds ago, TweenMove() doesn't calculate the speed from it: the
 /// new move takes `minSecs` seconds.
-constexpr double MaxSampleAge = 5;
+constexpr double LongPause = 5;
 
 /// Returns whether `value` is a valid scale that differs from `scale`. Players can send any value for objects
 /// that they own, so this rejects NaN and values that are too large.
@@ -80,6 +80,7 @@ void NetworkObject::ApplyTransform() {
 }
 
 void NetworkObject::ApplyScale() {
+    // Before the first change, store the scale that OnRecycled() restores.
     if (!m_originalScale) m_originalScale = Transform().LocalScale();
     const engine::Vector3 scale = engine::Vector3::One() * localscale;
     if (OnApplyScale)
@@ -101,29 +102,41 @@ void NetworkObject::SetLocalScale(float value) {
 
 void NetworkObject::TweenMove(float minSecs, float /*maxDistance*/) {
     engine::Transform& transform = Transform();
-    const float distance = engine::Distance(transform.Position(), position);
-    if (distance >= JumpDistance) {
+    const float remainingDistance = engine::Distance(transform.Position(), position);
+    if (remainingDistance >= JumpDistance) {
         m_move.Stop();
         transform.SetPositionAndRotation(position, rotation);
         return;
     }
-    if (m_sample.position == engine::Vector3()) m_sample.position = transform.Position();
-    const float way = engine::Distance(m_sample.position, position);
-    if (way <= 0) return;
+
+    // Get the distance that the target has moved since the last call. In the first call, measure it from the
+    // object itself.
+    const bool isFirstMove = m_lastTarget.position == engine::Vector3();
+    if (isFirstMove) m_lastTarget.position = transform.Position();
+    const float targetShift = engine::Distance(m_lastTarget.position, position);
+    if (targetShift <= 0) return;
+
+    // Get the time that this took. After a long pause, the target's speed isn't known: assume `minSecs`
+    // seconds.
     const double now = engine::Now();
-    if (now - m_sample.time > MaxSampleAge) m_sample.time = now - minSecs;
-    const double passed = now - m_sample.time;
-    m_sample = {now, position};
+    const bool isAfterPause = now - m_lastTarget.time > LongPause;
+    const double lastMoveTime = isAfterPause ? now - minSecs : m_lastTarget.time;
+    const double secondsSinceLastMove = now - lastMoveTime;
+    m_lastTarget = {now, position};
+
+    // Move the object at the target's speed.
+    const double duration = remainingDistance * secondsSinceLastMove / targetShift;
+    engine::Sequence move(this);
+    move.Append(engine::Tween::Move(&transform, duration, position));
+    move.AppendParallel(engine::Tween::Turn(&transform, duration, rotation));
+    move.OnComplete([this] { CallHook(OnTweenMoveCompleteCallback); });
     m_move.Stop();
-    m_move = engine::Tweens::Get().Start(
-        engine::Sequence(this)
-            .Append(engine::Tween::Move(&transform, distance * passed / way, position))
-            .AppendParallel(engine::Tween::Turn(&transform, distance * passed / way, rotation))
-            .OnComplete([this] { CallHook(OnTweenMoveCompleteCallback); }));
+    m_move = engine::Tweens::Get().Start(std::move(move));
 }
 
 void NetworkObject::OnFrame() {
-    if (!std::exchange(NeedSendTransform, false)) return;
+    if (!NeedSendTransform) return;
+    NeedSendTransform = false;
     // Adding a zero vector turns -0 into 0, which reads better in a command.
     const engine::Vector3 angles = rotation.EulerAngles() + engine::Vector3();
     SendInteractionRequest(
@@ -145,22 +158,23 @@ void NetworkObject::SetOwnerPlayer(const std::shared_ptr<NetworkPlayer>& player)
     OwnerId = player ? player->NetworkId : 0;
 }
 
+/// Asks the server to make the local player the owner.
 void NetworkObject::SetOwner(Response response) {
-    SendInteractionRequest("#setOwner",
-                           [self = engine::Ref<NetworkObject>(this), id = Id, response = std::move(response)](
-                               NetworkErrorCode code, const Text& text) {
-                               // Compare the id: the object may have been reused for something else in the
-                               // meantime.
-                               const bool same = self && self->Id == id;
-                               if (same && code == NetworkErrorCode{}) self->OwnerId = LocalPlayerId();
-                               if (response) response(code, text);
-                           });
+    const auto onResponse = [self = engine::Ref<NetworkObject>(this), id = Id,
+                             response = std::move(response)](NetworkErrorCode code, const Text& text) {
+        // The object may have been destroyed, or reused under another id, in the meantime.
+        const bool hasSameId = self && self->Id == id;
+        const bool isSuccess = code == NetworkErrorCode::Success;
+        if (hasSameId && isSuccess) self->OwnerId = LocalPlayerId();
+        if (response) response(code, text);
+    };
+    SendInteractionRequest("#setOwner", onResponse);
 }
 
 // --- Updates from the server
 
 void NetworkObject::UpdateTransform(engine::Vector3 newPosition, engine::Vector3 direction) {
-    if (IsOwner() && Inited) return;
+    if (IsMovedByLocalPlayer()) return;
     position = newPosition;
     rotation = engine::Quaternion::Euler(direction);
     ApplyTransform();
@@ -187,7 +201,7 @@ void NetworkObject::UpdateScale(const VarPoolRecord& pool) {
 }
 
 void NetworkObject::ReceiveData(const Defines::MapObjectInfo& data, uint64_t timeStamp) {
-    if (!IsOwner() || !Inited) {
+    if (!IsMovedByLocalPlayer()) {
         UpdateTransform(data.TransInfo);
         UpdateScale(data.Pool);
     }
@@ -246,11 +260,14 @@ std::string NetworkObject::CreateMoveNpcCmd(float x, float y, float z, float dx,
 
 void NetworkObject::OnRecycled() {
     m_move.Stop();
-    m_sample = {};
+    m_lastTarget = {};
     NeedSendTransform = false;
     Inited = false;
+
     ResetLocalScale();
-    if (!m_originalScale) return;
+    const bool wasScaled = m_originalScale.has_value();
+    if (!wasScaled) return;
+    // If a script scales the object itself, tell the script that the scale is 1 again.
     if (OnApplyScale)
         ApplyScale();
     else

@@ -150,16 +150,20 @@ protected:
     float localscale = 1;
 
 private:
-    /// Target and time of the last TweenMove() call. The next call calculates the object's speed from them.
-    struct Sample {
+    /// Where and when a TweenMove() call has sent the object.
+    struct MoveTarget {
         double time = 0;
         engine::Vector3 position;
     };
 
+    /// Returns whether only this client moves the object, so that the server's moves are ignored.
+    bool IsMovedByLocalPlayer() const { return IsOwner() && Inited; }
+
     bool NeedSendTransform = false;
     std::unique_ptr<QELBase::Proto::GameObject::MsgGameObjectID> msgGameObjectID;
     engine::TweenHandle m_move;
-    Sample m_sample;
+    /// The last target of TweenMove(). The next call calculates the object's speed from it.
+    MoveTarget m_lastTarget;
     /// Scale of the scene object before the first ApplyScale(). OnRecycled() restores it.
     std::optional<engine::Vector3> m_originalScale;
 };

@@ -47,62 +47,64 @@ NetworkPlayer::~NetworkPlayer() { ResetTween(); }
 
 // --- Changes of the record
 
-/// Subscribes to an event of `playerInfo`, the server's data about this player. The handler isn't called
-/// after UnRegistPlayerEvent(). The player can't be destroyed while the handler runs.
+/// Subscribes to an event of `playerInfo`, the server's data about this player. `handler` may use `this`: it
+/// isn't called after UnRegistPlayerEvent(), and the player can't be destroyed while it runs.
 template <typename... Args, typename Handler>
 void NetworkPlayer::Listen(engine::Event<Args...>& event, Handler handler) {
     m_subscriptions.push_back(
         event.Subscribe([listening = std::weak_ptr(m_listening), handler](Args... args) {
             const auto player = listening.lock();
             if (!player) return;
-            const auto keep = (*player)->weak_from_this().lock();
-            handler(**player, args...);
+            const auto keepAlive = (*player)->weak_from_this().lock();
+            handler(args...);
         }));
 }
 
 void NetworkPlayer::RegistPlayerEvent() {
     UnRegistPlayerEvent();
+    // The handlers below are only called while this value exists; see Listen().
     m_listening = std::make_shared<NetworkPlayer*>(this);
-    using Self = NetworkPlayer;
-    Defines::PlayerInfo& info = *playerInfo;
-    const auto update = [](Self& self, const auto&...) { self.UpdatePlayerInfo(self.playerInfo); };
-    const auto tellAnimation = [](Self&, const std::string& name) { PostAnimationUpdate(name); };
 
-    if (IsSelf) {
-        Listen(info.OnCurrencyChanged, [](Self&, const auto& money) { Session().SendCurrencyChange(money); });
-        Listen(info.OnPackageChanged, [](Self&, const auto& items) {
-            Session().SendPackItemChange(items, NetworkEvent::PackageUpd);
-        });
-        Listen(info.OnTaskChanged, [](Self&, const auto& task) { Session().SendTaskChange(task); });
-        Listen(info.OnActivityChanged,
-               [](Self&, const auto& activity) { Session().SendActivityChange(activity); });
-    } else {
-        Listen(info.OnMove, [](Self& self, const auto& move) { self.OnMove(move); });
-    }
-    Listen(info.OnSitNoChanged, [](Self& self, const std::optional<uint64_t>& seat) {
-        self.nSitNO = seat;
-        if (self.Avatar) self.Avatar->ReceivePlaySitNO(seat);
+    Defines::PlayerInfo& info = *playerInfo;
+    // For changes that the avatar reads from the whole record, whatever the event passes.
+    const auto updateAvatar = [this](const auto&...) { UpdatePlayerInfo(playerInfo); };
+
+    if (IsSelf)
+        ListenAsLocalPlayer();
+    else
+        Listen(info.OnMove, [this](const auto& move) { OnMove(move); });
+
+    Listen(info.OnSitNoChanged, [this](const std::optional<uint64_t>& seat) {
+        nSitNO = seat;
+        if (Avatar) Avatar->ReceivePlaySitNO(seat);
     });
-    Listen(info.OnAttributeChanged, [](Self& self, const PlayerRecord& now) { self.UpdatePlayerInfo(now); });
-    Listen(info.OnTransfigurationChanged,
-           [](Self& self, const std::string&) { self.ReceiveTransfiguration(self.playerInfo); });
-    Listen(info.OnBasicstateChanged, [](Self& self, const std::string& state) {
-        self.ReceivePlayerStateData(state);
-        self.ReceiveData(*self.playerInfo, Session().GetTimeStamp());
+    Listen(info.OnAttributeChanged, [this](const PlayerRecord& now) { UpdatePlayerInfo(now); });
+    Listen(info.OnTransfigurationChanged, [this](const std::string&) { ReceiveTransfiguration(playerInfo); });
+    Listen(info.OnBasicstateChanged, [this](const std::string& state) {
+        ReceivePlayerStateData(state);
+        ReceiveData(*playerInfo, Session().GetTimeStamp());
     });
-    Listen(info.OnFaceChanged, update);
-    Listen(info.OnBodyChanged,
-           [](Self& self, int32_t part, const auto& pose) { self.ReceiveBodyChange(part, pose); });
-    Listen(info.OnBindStatusChanged, [](Self& self, bool isBound, const auto& vehicle) {
-        self.BindInfo = vehicle;
-        self.bBindVehicle = isBound;
+    Listen(info.OnFaceChanged, updateAvatar);
+    Listen(info.OnBodyChanged, [this](int32_t part, const auto& pose) { ReceiveBodyChange(part, pose); });
+    Listen(info.OnBindStatusChanged, [this](bool isBound, const auto& vehicle) {
+        BindInfo = vehicle;
+        bBindVehicle = isBound;
     });
-    Listen(info.OnGearsChanged, update);
-    Listen(info.OnRoleConfigChanged, update);
-    Listen(info.OnDefaultAnimationChanged, tellAnimation);
-    Listen(info.OnAnimationChanged, tellAnimation);
-    Listen(info.OnReceiveInteractionUpd,
-           [](Self& self, const std::string& cmd) { self.ReceiveInteractionUpd(cmd); });
+    Listen(info.OnGearsChanged, updateAvatar);
+    Listen(info.OnRoleConfigChanged, updateAvatar);
+    Listen(info.OnDefaultAnimationChanged, PostAnimationUpdate);
+    Listen(info.OnAnimationChanged, PostAnimationUpdate);
+    Listen(info.OnReceiveInteractionUpd, [this](const std::string& cmd) { ReceiveInteractionUpd(cmd); });
+}
+
+/// Subscribes to changes that only the local player's record reports: money, items and tasks.
+void NetworkPlayer::ListenAsLocalPlayer() {
+    Listen(playerInfo->OnCurrencyChanged, [](const auto& money) { Session().SendCurrencyChange(money); });
+    Listen(playerInfo->OnPackageChanged,
+           [](const auto& items) { Session().SendPackItemChange(items, NetworkEvent::PackageUpd); });
+    Listen(playerInfo->OnTaskChanged, [](const auto& task) { Session().SendTaskChange(task); });
+    Listen(playerInfo->OnActivityChanged,
+           [](const auto& activity) { Session().SendActivityChange(activity); });
 }
 
 void NetworkPlayer::UnRegistPlayerEvent() {
@@ -119,13 +121,18 @@ void NetworkPlayer::OnDestroy() {
 
 uint64_t NetworkPlayer::NextAvatarNumber() {
     m_isNewAvatar = false;
-    return m_expectedAvatar = ++m_lastAvatar;
+    m_expectedAvatar = ++m_lastAvatar;
+    return m_expectedAvatar;
 }
 
 bool NetworkPlayer::AcceptAvatar(uint64_t number) {
-    if (!Connected || number != m_expectedAvatar) return false;
+    const bool isAccepted = Connected && number == m_expectedAvatar;
+    if (!isAccepted) return false;
+    // No avatar has the number 0, so this one isn't accepted again.
     m_expectedAvatar = 0;
-    return m_isNewAvatar = true;
+    // Code that waits for a new avatar learns this from ConsumeNewAvatar().
+    m_isNewAvatar = true;
+    return true;
 }
 
 bool NetworkPlayer::GetNAppealNO(int64_t& value) const {
@@ -133,6 +140,7 @@ bool NetworkPlayer::GetNAppealNO(int64_t& value) const {
     return nAppealNO.has_value();
 }
 
+/// Copies the seat, the avatar's template and the appeal number from `playerInfo`.
 void NetworkPlayer::SetMiscProp() {
     nSitNO = playerInfo->SitNO;
     AvatarStaticId = playerInfo->StaticId.value_or(0);
@@ -141,11 +149,11 @@ void NetworkPlayer::SetMiscProp() {
 
 // --- Updates for the avatar
 
-void NetworkPlayer::UpdatePlayerInfo(const PlayerRecord& curPlayer) {
-    ReceivePlayerInfo(curPlayer);
+void NetworkPlayer::UpdatePlayerInfo(const PlayerRecord& info) {
+    ReceivePlayerInfo(info);
     if (Avatar && playerInfo->FacesVersion.value_or(0) > facesVersion) Avatar->OnFaceChanged = true;
     SetMiscProp();
-    ReceiveData(*curPlayer, Session().GetTimeStamp());
+    ReceiveData(*info, Session().GetTimeStamp());
 }
 
 void NetworkPlayer::ReceivePlayerInfo(const PlayerRecord& data) {

@@ -103,7 +103,7 @@ public:
 
     // --- Updates from the server. They're passed on to the avatar if there is one.
 
-    void UpdatePlayerInfo(const PlayerRecord& curPlayer);
+    void UpdatePlayerInfo(const PlayerRecord& info);
     void ReceivePlayerInfo(const PlayerRecord& data);
     void ReceiveData(const Defines::MapObjectInfo& data, uint64_t timeStamp);
     void ReceivePlayerStateData(const std::string& state);
@@ -144,12 +144,20 @@ public:
 private:
     template <typename... Args, typename Handler>
     void Listen(engine::Event<Args...>& event, Handler handler);
+    void ListenAsLocalPlayer();
 
     void OnMove(const std::shared_ptr<Defines::PlayerMoveData>& data);
+    /// The part of OnMove() for a player on a vehicle. The target is relative to the vehicle.
+    void MoveOnVehicle(const Defines::PlayerMoveData& data);
     engine::Transform* Vehicle() const;
     void EnterVehicle(engine::Transform& vehicle);
     void LeaveVehicle();
     float MoveDuration(float distance) const;
+    // The next two add the avatar's turning to `move`, with which MoveTo() moves it.
+    /// Turns the avatar to `direction`, which is relative to the vehicle, within `duration` seconds.
+    void TurnOnVehicle(engine::Sequence& move, engine::Vector3 direction, float duration);
+    /// Turns the avatar towards its movement and, when it has arrived, to `direction`.
+    void TurnWhileWalking(engine::Sequence& move, engine::Vector3 direction);
     void StorePose();
 
     /// Not null while this player is subscribed to the events of `playerInfo`. The handlers hold weak

@@ -12,6 +12,12 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 using APPFramework::Utility::LoggerUtils;
 
+namespace {
+
+constexpr int32_t DefaultSkin = 0;
+
+}  // namespace
+
 // --- NetworkObjectTable
 
 NetworkObject* NetworkObjectTable::GetObject(uint64_t id) const {
@@ -20,14 +26,19 @@ NetworkObject* NetworkObjectTable::GetObject(uint64_t id) const {
 }
 
 std::vector<NetworkObject*> NetworkObjectTable::RemoveAllObjects() {
-    std::vector<NetworkObject*> made;
+    // Static objects are part of the scene, so they stay registered.
+    std::vector<NetworkObject*> removed;
     for (const auto& object : NetworkObjects) {
-        if (object && !object->IsStatic) made.push_back(object.Get());
+        if (object && !object->IsStatic) removed.push_back(object.Get());
     }
-    std::erase_if(NetworkObjects, [](const auto& object) { return !object || !object->IsStatic; });
-    std::erase_if(NetworkObjectMap,
-                  [](const auto& entry) { return !entry.second || !entry.second->IsStatic; });
-    return made;
+
+    // Also forget destroyed objects.
+    const auto isRemoved = [](const engine::Ref<NetworkObject>& object) {
+        return !object || !object->IsStatic;
+    };
+    std::erase_if(NetworkObjects, isRemoved);
+    std::erase_if(NetworkObjectMap, [&](const auto& idAndObject) { return isRemoved(idAndObject.second); });
+    return removed;
 }
 
 bool NetworkObjectTable::Register(NetworkObject& object) {
@@ -52,13 +63,13 @@ NetworkObject* NetworkObjectTable::Unregister(uint64_t id) {
 }
 
 void NetworkObjectTable::ReadTemplates(const std::vector<Template>& templates,
-                                       void (*complain)(const std::string& name)) {
-    for (const Template& one : templates) {
-        if (!one) continue;
-        if (const auto object = one->Root().GetComponent<NetworkObject>())
-            ObjectPrefabsDict[{object->StaticId, 0}] = one;
+                                       void (*reportMissing)(const std::string& name)) {
+    for (const Template& prefab : templates) {
+        if (!prefab) continue;
+        if (const auto object = prefab->Root().GetComponent<NetworkObject>())
+            ObjectPrefabsDict[{.staticID = object->StaticId, .skinID = DefaultSkin}] = prefab;
         else
-            complain(one->Root().Name());
+            reportMissing(prefab->Root().Name());
     }
     Inited = true;
 }
@@ -82,7 +93,8 @@ void NetworkSetting::Init() {
         LoggerUtils::Log("NetworkSetting Init Warning. Fail to find NetworkObject in " + name + ".",
                          "NetworkSetting", LoggerUtils::white);
     });
-    for (NetworkObject* object : engine::Scenes::Get().FindAll<NetworkObject>(true)) {
+    // Hide the objects that are part of the scene. They're used when the server reports such objects.
+    for (NetworkObject* object : engine::Scenes::Get().FindAll<NetworkObject>(/*withInactive=*/true)) {
         if (object->IsStatic) RecycleObject(object);
     }
 }
@@ -107,7 +119,8 @@ NetworkSetting::Player NetworkSetting::GetPlayer(uint64_t id) const {
 
 void NetworkSetting::AddPlayer(const Player& player) {
     if (!player) return;
-    if (!PlayerMap.emplace(player->NetworkId, player).second) {
+    const bool isNew = PlayerMap.emplace(player->NetworkId, player).second;
+    if (!isNew) {
         engine::LogError("AddPlayer Error. Player with NetworkId {0} allready exist.", player->NetworkId);
         return;
     }
@@ -127,7 +140,8 @@ bool NetworkSetting::DeletePlayer(uint64_t id) {
 
 void NetworkSetting::DeleteAllPlayer() {
     PlayerMap.clear();
-    for (const Player& player : std::exchange(Players, {})) {
+    const std::vector<Player> removed = std::exchange(Players, {});
+    for (const Player& player : removed) {
         player->Connected = false;
         player->OnDestroy();
     }
@@ -141,16 +155,23 @@ NetworkSetting::Npc NetworkSetting::GetNpc(uint64_t id) const {
 void NetworkSetting::AddNpc(const Npc& npc) {
     if (!npc) return;
     const uint64_t id = npc->Info()->Id;
-    Npc& place = NpcMap[id];
-    // Replace an NPC whose object is gone. If it stayed, the new NPC's object would get no updates.
-    const bool stays = place && (GetObject(id) || !npc->NetObject());
-    const Npc other = stays ? npc : std::exchange(place, npc);
-    // Both NPCs, the old and the new one, may be subscribed to the same NpcInfo. UnRegistEvent() then removes
-    // the handlers of both, so subscribe the remaining NPC again.
-    if (other) {
-        other->UnRegistEvent();
-        place->RegistEvent();
+    const Npc registered = GetNpc(id);
+    if (!registered) {
+        NpcMap[id] = npc;
+        return;
     }
+
+    // Replace an NPC whose object is gone. If it stayed, the new NPC's object would get no updates.
+    const bool isObjectGone = !GetObject(id);
+    const bool isReplaced = isObjectGone && npc->NetObject();
+    const Npc& remaining = isReplaced ? npc : registered;
+    const Npc& discarded = isReplaced ? registered : npc;
+    NpcMap[id] = remaining;
+
+    // Both NPCs may be subscribed to the same NpcInfo. UnRegistEvent() then removes the handlers of both, so
+    // subscribe the remaining NPC again.
+    discarded->UnRegistEvent();
+    remaining->RegistEvent();
 }
 
 bool NetworkSetting::DeleteNpc(uint64_t id) {
@@ -162,7 +183,8 @@ bool NetworkSetting::DeleteNpc(uint64_t id) {
 }
 
 void NetworkSetting::DeleteAllNpc() {
-    for (const auto& [id, npc] : std::exchange(NpcMap, {})) npc->UnRegistEvent();
+    const std::unordered_map<uint64_t, Npc> removed = std::exchange(NpcMap, {});
+    for (const auto& [id, npc] : removed) npc->UnRegistEvent();
 }
 
 NetworkSetting::NpcRecord NetworkSetting::GetNearbyNPC(uint64_t nid) const {
@@ -171,9 +193,9 @@ NetworkSetting::NpcRecord NetworkSetting::GetNearbyNPC(uint64_t nid) const {
 }
 
 int32_t NetworkSetting::NpcSkinId(uint64_t id) const {
-    if (const NpcRecord near = GetNearbyNPC(id)) return near->LocalSkinID;
+    if (const NpcRecord info = GetNearbyNPC(id)) return info->LocalSkinID;
     const Npc npc = GetNpc(id);
-    return npc ? npc->Info()->LocalSkinID : 0;
+    return npc ? npc->Info()->LocalSkinID : DefaultSkin;
 }
 
 void NetworkSetting::AddObject(NetworkObject* object, const std::shared_ptr<InstantiateNPCMessage>& instMsg) {
@@ -182,16 +204,18 @@ void NetworkSetting::AddObject(NetworkObject* object, const std::shared_ptr<Inst
 
 bool NetworkSetting::DeleteObject(uint64_t id) {
     const engine::Ref<NetworkObject> object = Unregister(id);
-    const bool wasThere(object);
+    const bool isFound = object != nullptr;
     if (object) object->DisableNet();
+    // A handler of DisableNet() may have destroyed the object. RecycleObject() does nothing then.
     RecycleObject(object.Get());
     DeleteNpc(id);
-    return wasThere;
+    return isFound;
 }
 
 void NetworkSetting::DeleteAllObjects() {
     NetworkObjectMap.clear();
-    for (const auto& object : std::exchange(NetworkObjects, {})) RecycleObject(object.Get());
+    const Objects removed = std::exchange(NetworkObjects, {});
+    for (const auto& object : removed) RecycleObject(object.Get());
     DeleteAllNpc();
     nearbyNPCs.clear();
 }
@@ -199,10 +223,13 @@ void NetworkSetting::DeleteAllObjects() {
 void NetworkSetting::RecycleObject(NetworkObject* obj) {
     if (!obj) return;
     if (const Npc npc = GetNpc(obj->Id)) npc->UnRegistEvent();
-    AddToPool(*obj, {obj->StaticId, NpcSkinId(obj->Id)});
-    const engine::Ref<NetworkObject> object = obj;
+    AddToPool(*obj, {.staticID = obj->StaticId, .skinID = NpcSkinId(obj->Id)});
+
+    // A receiver of the message may destroy the object. `remaining` is null then, and HideNetworkObject()
+    // does nothing.
+    const engine::Ref<NetworkObject> remaining = obj;
     SendDeleteNpcMessage(obj->Transform());
-    HideNetworkObject(object.Get());
+    HideNetworkObject(remaining.Get());
 }
 
 void NetworkSetting::HideNetworkObject(NetworkObject* obj) {
@@ -240,13 +267,15 @@ bool NetworkSettingGlobal::DeleteObject(uint64_t id) {
 
 void NetworkSettingGlobal::DeleteAllObjects() {
     NetworkObjectMap.clear();
-    for (const auto& object : std::exchange(NetworkObjects, {})) RecycleObject(object.Get());
+    const Objects removed = std::exchange(NetworkObjects, {});
+    for (const auto& object : removed) RecycleObject(object.Get());
 }
 
 void NetworkSettingGlobal::RecycleObject(NetworkObject* obj) {
     if (!obj) return;
     const auto npc = NetworkSetting::Instance()->GetNpc(obj->Id);
-    AddToPool(*obj, {obj->StaticId, npc ? npc->Info()->LocalSkinID : 0});
+    const int32_t skin = npc ? npc->Info()->LocalSkinID : DefaultSkin;
+    AddToPool(*obj, {.staticID = obj->StaticId, .skinID = skin});
     Hide(*obj, Owner());
 }
 

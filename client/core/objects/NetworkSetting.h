@@ -41,9 +41,10 @@ protected:
     bool Register(NetworkObject& object);
     /// Removes an object from the registry and returns it. Returns null if there's none with this id.
     NetworkObject* Unregister(uint64_t id);
-    /// Stores the templates by their StaticId, for the default skin. Calls `complain` for each template
+    /// Stores the templates by their StaticId, for the default skin. Calls `reportMissing` for each template
     /// without a NetworkObject.
-    void ReadTemplates(const std::vector<Template>& templates, void (*complain)(const std::string& name));
+    void ReadTemplates(const std::vector<Template>& templates,
+                       void (*reportMissing)(const std::string& name));
     void AddToPool(NetworkObject& object, PoolKey key);
     static void Hide(NetworkObject& object, engine::SceneObject& below);
 

@@ -21,17 +21,26 @@ constexpr float MinVehicleMove = 0.1f;
 /// How fast a walking avatar turns: each frame turns it by the part TurnRate * FrameTime() of the remaining
 /// angle.
 constexpr float TurnRate = 10;
+/// SendStartMove() ignores this target: it stands for none.
+constexpr Vector3 NoTarget{1, 1, 1};
 
 bool IsSeated(const Defines::PlayerInfo& player) { return player.SitNO.value_or(0) != 0; }
 
-/// Turns a walking avatar to its walking direction, or to `facing` if it walks backwards.
-void FaceWalkingDirection(engine::Transform& figure, Vector3 way, Vector3 facing) {
-    if (way.SquaredLength() == 0) return;
-    if (engine::Dot(way, facing) < 0) return figure.SetForward(facing);
-    const float part = engine::FrameTime() * TurnRate;
-    const auto turned = engine::Slerp(engine::Quaternion::LookRotation(figure.Forward()),
-                                      engine::Quaternion::LookRotation(way), part);
-    figure.SetForward(turned * Vector3::Forward());
+/// Turns a walking avatar towards its walking direction, or to `facing` if it walks backwards. Both vectors
+/// are horizontal. `walkingDirection` is zero if the avatar hasn't moved.
+void FaceWalkingDirection(engine::Transform& avatar, Vector3 walkingDirection, Vector3 facing) {
+    const bool hasMoved = walkingDirection.SquaredLength() != 0;
+    if (!hasMoved) return;
+    const bool walksBackwards = engine::Dot(walkingDirection, facing) < 0;
+    if (walksBackwards) {
+        avatar.SetForward(facing);
+        return;
+    }
+
+    const auto current = engine::Quaternion::LookRotation(avatar.Forward());
+    const auto target = engine::Quaternion::LookRotation(walkingDirection);
+    const auto turned = engine::Slerp(current, target, engine::FrameTime() * TurnRate);
+    avatar.SetForward(turned * Vector3::Forward());
 }
 
 }  // namespace
@@ -59,43 +68,72 @@ float NetworkPlayer::MoveDuration(float distance) const {
 
 // --- Other players
 
+/// Moves the avatar after an event of the player's record. This is how the client learns of other players'
+/// moves.
 void NetworkPlayer::OnMove(const std::shared_ptr<Defines::PlayerMoveData>& data) {
     if (!Avatar) return;
-    const PlayerRecord near = NetworkManager::GetNearByPlayer(NetworkId);
-    if (!near) return;
-    if (IsSeated(*near)) return ResetTween();
+    const PlayerRecord nearbyPlayer = NetworkManager::GetNearByPlayer(NetworkId);
+    if (!nearbyPlayer) return;
+    if (IsSeated(*nearbyPlayer)) {
+        ResetTween();
+        return;
+    }
     Avatar->SetNetPlayerWalkAction(data->WalkAction);
 
-    const engine::Transform& figure = Avatar->Transform();
-    Vector3 target = data->EndPos;
+    const engine::Transform& transform = Avatar->Transform();
     if (IsOnVehicle()) {
-        engine::Transform* vehicle = Vehicle();
-        if (!vehicle) return MoveTo(data->EndPos, data->Direction, 0, data->IsRelativeMove);
-        if (!figure.Parent()) EnterVehicle(*vehicle);
-        if (engine::Distance(figure.LocalPosition(), target) <= MinVehicleMove) return;
-        target = vehicle->PointToWorld(target);
-    } else if (figure.Parent()) {
-        LeaveVehicle();
+        MoveOnVehicle(*data);
+        return;
     }
-    MoveTo(data->EndPos, data->Direction, MoveDuration(engine::Distance(figure.Position(), target)),
-           data->IsRelativeMove);
+    // An avatar has a parent only while it's on a vehicle.
+    const bool wasOnVehicle = transform.Parent() != nullptr;
+    if (wasOnVehicle) LeaveVehicle();
+    const float duration = MoveDuration(engine::Distance(transform.Position(), data->EndPos));
+    MoveTo(data->EndPos, data->Direction, duration, data->IsRelativeMove);
 }
 
+void NetworkPlayer::MoveOnVehicle(const Defines::PlayerMoveData& data) {
+    engine::Transform* vehicle = Vehicle();
+    if (!vehicle) {
+        // Without the vehicle's position, the distance isn't known. Move the avatar at once.
+        MoveTo(data.EndPos, data.Direction, /*duration=*/0, data.IsRelativeMove);
+        return;
+    }
+
+    // An avatar that has no parent yet has just got on the vehicle.
+    const engine::Transform& transform = Avatar->Transform();
+    if (!transform.Parent()) EnterVehicle(*vehicle);
+    const bool isTooShort = engine::Distance(transform.LocalPosition(), data.EndPos) <= MinVehicleMove;
+    if (isTooShort) return;
+
+    const Vector3 worldTarget = vehicle->PointToWorld(data.EndPos);
+    const float duration = MoveDuration(engine::Distance(transform.Position(), worldTarget));
+    MoveTo(data.EndPos, data.Direction, duration, data.IsRelativeMove);
+}
+
+/// Moves the avatar for code that handles the server's walk messages itself. The client's own code uses
+/// OnMove().
 void NetworkPlayer::ReceiveMoveData(const PlayerWalkData& data) {
     if (!Avatar) return;
-    const PlayerRecord near = NetworkManager::GetNearByPlayer(NetworkId);
-    if (near && IsSeated(*near)) return ResetTween();
+    const PlayerRecord nearbyPlayer = NetworkManager::GetNearByPlayer(NetworkId);
+    if (nearbyPlayer && IsSeated(*nearbyPlayer)) {
+        ResetTween();
+        return;
+    }
 
-    const engine::Transform& figure = Avatar->Transform();
-    if (data.IsRelativeMove) {
-        engine::Transform* vehicle = figure.Parent() ? nullptr : Vehicle();
-        if (vehicle) EnterVehicle(*vehicle);
-    } else if (figure.Parent()) {
+    const engine::Transform& transform = Avatar->Transform();
+    // An avatar has a parent only while it's on a vehicle.
+    const bool wasOnVehicle = transform.Parent() != nullptr;
+    const bool isOnVehicle = data.IsRelativeMove;
+    if (isOnVehicle && !wasOnVehicle) {
+        if (engine::Transform* vehicle = Vehicle()) EnterVehicle(*vehicle);
+    } else if (!isOnVehicle && wasOnVehicle) {
         LeaveVehicle();
     }
+
     // `EndPos` and LocalPosition() are both relative to the vehicle, or to the world if there's no vehicle.
-    MoveTo(data.EndPos, data.Direction, MoveDuration(engine::Distance(figure.LocalPosition(), data.EndPos)),
-           data.IsRelativeMove);
+    const float duration = MoveDuration(engine::Distance(transform.LocalPosition(), data.EndPos));
+    MoveTo(data.EndPos, data.Direction, duration, data.IsRelativeMove);
 }
 
 void NetworkPlayer::StorePose() {
@@ -107,29 +145,41 @@ void NetworkPlayer::StorePose() {
 void NetworkPlayer::MoveTo(Vector3 position, Vector3 direction, float duration, bool isLocal) {
     ResetTween();
     if (!Avatar) return;
-    engine::Transform* figure = &Avatar->Transform();
     engine::Sequence move(Avatar.Get());
-    move.Append(engine::Tween::MoveLocal(figure, duration, position));
-    if (isLocal) {
-        if (const engine::Transform* vehicle = Vehicle()) {
-            const Vector3 angles = vehicle->DirectionToWorld(direction);
-            move.AppendParallel(engine::Tween::Turn(figure, duration, engine::Quaternion::Euler(angles)));
-        }
-        move.OnStep([this] { StorePose(); });
-    } else {
-        const Vector3 facing =
-            (engine::Quaternion::Euler(direction) * Vector3::Forward()).Horizontal().Normalised();
-        move.OnStep([this, figure, facing, last = figure->Position()]() mutable {
-            const Vector3 now = figure->Position();
-            FaceWalkingDirection(*figure, (now - std::exchange(last, now)).Horizontal().Normalised(), facing);
-            StorePose();
-        });
-        move.OnComplete([this, figure, facing] {
-            figure->SetForward(facing);
-            StorePose();
-        });
-    }
+    // An avatar on a vehicle has the vehicle as its parent. Without a vehicle, it has no parent, and its
+    // local position is the one in the world.
+    move.Append(engine::Tween::MoveLocal(&Avatar->Transform(), duration, position));
+    if (isLocal)
+        TurnOnVehicle(move, direction, duration);
+    else
+        TurnWhileWalking(move, direction);
     m_move = engine::Tweens::Get().Start(std::move(move));
+}
+
+void NetworkPlayer::TurnOnVehicle(engine::Sequence& move, Vector3 direction, float duration) {
+    if (const engine::Transform* vehicle = Vehicle()) {
+        // Euler angles aren't a direction, but SendStartMove() has converted them like one.
+        const auto rotation = engine::Quaternion::Euler(vehicle->DirectionToWorld(direction));
+        move.AppendParallel(engine::Tween::Turn(&Avatar->Transform(), duration, rotation));
+    }
+    move.OnStep([this] { StorePose(); });
+}
+
+void NetworkPlayer::TurnWhileWalking(engine::Sequence& move, Vector3 direction) {
+    engine::Transform* transform = &Avatar->Transform();
+    const Vector3 facing =
+        (engine::Quaternion::Euler(direction) * Vector3::Forward()).Horizontal().Normalised();
+    move.OnStep([this, transform, facing, lastPosition = transform->Position()]() mutable {
+        const Vector3 newPosition = transform->Position();
+        const Vector3 step = newPosition - lastPosition;
+        lastPosition = newPosition;
+        FaceWalkingDirection(*transform, step.Horizontal().Normalised(), facing);
+        StorePose();
+    });
+    move.OnComplete([this, transform, facing] {
+        transform->SetForward(facing);
+        StorePose();
+    });
 }
 
 void NetworkPlayer::ResetTween() { m_move.Stop(); }
@@ -137,13 +187,15 @@ void NetworkPlayer::ResetTween() { m_move.Stop(); }
 // --- The local player
 
 void NetworkPlayer::SendStartMove(Vector3 target, EWalkAction walkAction) {
-    if (target == Vector3::One()) return;
+    if (target == NoTarget) return;
+
     const auto move = std::make_shared<Message::MovePlayer>();
     move->playerId = NetworkId;
     move->from = CurrentPosition;
     move->position = target;
     move->rotation = CurrentDirection;
     move->walkAction = walkAction;
+
     if (IsOnVehicle()) {
         const engine::Transform* vehicle = Vehicle();
         if (!vehicle) {

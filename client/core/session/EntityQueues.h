@@ -24,8 +24,8 @@ public:
     using Done = std::function<void()>;
     using Run = std::function<void(const Operation& operation, const Done& done)>;
 
-    /// `limit`: seconds after which the queue stops waiting for an operation.
-    EntityQueues(double limit, Run run) : m_limit(limit), m_run(std::move(run)) {}
+    /// `maxSeconds`: time after which the queue stops waiting for an operation.
+    EntityQueues(double maxSeconds, Run run) : m_maxSeconds(maxSeconds), m_run(std::move(run)) {}
 
     void Add(uint64_t id, Operation operation, double now) {
         m_now = now;
@@ -35,10 +35,14 @@ public:
 
     /// Starts the next operation for this id, unless one is running.
     void StartNext(uint64_t id) {
+        // Some operations end before Start() returns. Go on until one keeps running, or none is left.
         while (true) {
             const auto found = m_queues.find(id);
-            if (found == m_queues.end() || found->second.ticket != 0 || found->second.starting) return;
+            if (found == m_queues.end()) return;
             Queue& queue = found->second;
+            const bool isBusy = queue.ticket != 0 || queue.starting;
+            if (isBusy) return;
+
             if (queue.waiting.empty()) {
                 m_queues.erase(found);
                 return;
@@ -57,14 +61,16 @@ public:
     /// Stops waiting for operations that have reached the time limit. Call this once per frame.
     void CheckTimeouts(double now) {
         m_now = now;
-        while (!m_limits.empty() && m_limits.front().time <= now) {
-            const Limit limit = m_limits.front();
-            m_limits.pop_front();
-            if (!IsCurrent(limit.id, limit.ticket)) continue;
+        while (!m_deadlines.empty() && m_deadlines.front().time <= now) {
+            const Deadline deadline = m_deadlines.front();
+            m_deadlines.pop_front();
+            const bool hasFinished = !IsRunning(deadline.id, deadline.ticket);
+            if (hasFinished) continue;
+
             engine::LogWarning(
                 "An operation on the entity {0} didn't finish within {1} seconds; the next one may start",
-                limit.id, m_limit);
-            End(limit.id, limit.ticket);
+                deadline.id, m_maxSeconds);
+            End(deadline.id, deadline.ticket);
         }
     }
 
@@ -74,8 +80,9 @@ public:
             queue.waiting.clear();
             queue.ticket = 0;
         }
-        std::erase_if(m_queues, [](const auto& entry) { return !entry.second.starting; });
-        m_limits.clear();
+        // An operation may call this while Start() still uses its queue. StartNext() erases that queue later.
+        std::erase_if(m_queues, [](const auto& idAndQueue) { return !idAndQueue.second.starting; });
+        m_deadlines.clear();
     }
 
 private:
@@ -87,40 +94,50 @@ private:
         /// call.
         bool starting = false;
     };
-    struct Limit {
+    /// When the queue stops waiting for the operation with this ticket.
+    struct Deadline {
         double time;
         uint64_t id, ticket;
     };
 
     void Start(uint64_t id, Queue& queue, const Operation& operation) {
-        const uint64_t ticket = queue.ticket = ++m_lastTicket;
+        const uint64_t ticket = ++m_lastTicket;
+        const Done done = [this, life = std::weak_ptr(m_life), id, ticket] {
+            if (!life.expired()) End(id, ticket);
+        };
+
+        queue.ticket = ticket;
         queue.starting = true;
-        const bool well = engine::CatchAndLog("Can't add, change or remove a nearby entity", [&] {
-            m_run(operation, [this, life = std::weak_ptr(m_life), id, ticket] {
-                if (!life.expired()) End(id, ticket);
-            });
-        });
+        const bool hasThrown = !engine::CatchAndLog("Can't add, change or remove a nearby entity",
+                                                    [&] { m_run(operation, done); });
         queue.starting = false;
-        if (!well && queue.ticket == ticket) queue.ticket = 0;
-        if (queue.ticket == ticket) m_limits.push_back({m_now + m_limit, id, ticket});
+
+        // The operation may have called `done` already, or Clear().
+        const bool isRunning = queue.ticket == ticket;
+        if (!isRunning) return;
+        if (hasThrown)
+            queue.ticket = 0;
+        else
+            m_deadlines.push_back({m_now + m_maxSeconds, id, ticket});
     }
 
-    bool IsCurrent(uint64_t id, uint64_t ticket) const {
+    bool IsRunning(uint64_t id, uint64_t ticket) const {
         const auto found = m_queues.find(id);
         return found != m_queues.end() && found->second.ticket == ticket;
     }
 
     void End(uint64_t id, uint64_t ticket) {
-        if (!IsCurrent(id, ticket)) return;
+        // Ignore an operation that ends twice or too late: the next one may be running.
+        if (!IsRunning(id, ticket)) return;
         m_queues.find(id)->second.ticket = 0;
         StartNext(id);
     }
 
-    const double m_limit;
+    const double m_maxSeconds;
     const Run m_run;
     std::unordered_map<uint64_t, Queue> m_queues;
-    /// Time limits of the operations, the earliest first.
-    std::deque<Limit> m_limits;
+    /// Deadlines of the operations, the earliest first.
+    std::deque<Deadline> m_deadlines;
     double m_now = 0;
     uint64_t m_lastTicket = 0;
     /// Expires with this object, so that late Done callbacks notice that it's gone.

@@ -24,57 +24,77 @@ namespace {
 /// so don't keep the reference.
 NetworkSetting& CurrentRegistry() { return *NetworkSetting::Instance(); }
 
+/// Returns the player with this id: the local player, or another one nearby. Returns null if there's neither.
+std::shared_ptr<NetworkPlayer> FindPlayer(uint64_t id) {
+    if (const auto other = CurrentRegistry().GetPlayer(id)) return other;
+    const auto& me = GlobalData::Instance().Me;
+    const bool isMe = me && me->NetworkId == id;
+    return isMe ? me : nullptr;
+}
+
 }  // namespace
 
 // ---- Incoming changes
 
 void NetworkManager::SetCurrentState(State state) {
-    if (std::exchange(m_currentState, state) == state || state != State::EnterSpace) return;
-    // Copy both lists, because listeners may change them while they're read.
+    const bool hasChanged = state != m_currentState;
+    m_currentState = state;
+    const bool hasEnteredSpace = hasChanged && state == State::EnterSpace;
+    if (!hasEnteredSpace) return;
+
+    // Create the players and NPCs that the server has reported before this state. Copy both lists, because
+    // listeners may change them while they're read.
     const auto players = GetWorldService().GetNearbyPlayerDictionary();
     const auto npcs = GetWorldService().GetNearByNpcDictionary();
     for (const auto& [id, player] : players) {
         if (!CurrentRegistry().GetPlayer(id)) SolveNearbyPlayerEnter(player);
     }
     for (const auto& [id, npc] : npcs) {
-        if (!CurrentRegistry().GetNearbyNPC(id)) SolveNearbyNpcAdd(npc, true);
+        if (!CurrentRegistry().GetNearbyNPC(id)) SolveNearbyNpcAdd(npc, /*skinChanged=*/true);
     }
 }
 
 void NetworkManager::SolveNearbyPlayerEnter(const PlayerRecord& info) {
-    if (m_currentState == State::EnterSpace) playerMsgCache.Add(info->Id, {info, true}, engine::Now());
+    // SetCurrentState() adds players who have entered too early.
+    if (m_currentState != State::EnterSpace) return;
+    m_playerQueues.Add(info->Id, {.info = info, .enters = true}, engine::Now());
 }
 
 void NetworkManager::SolveNearbyPlayerLeave(const PlayerRecord& info) {
-    playerMsgCache.Add(info->Id, {info, false}, engine::Now());
+    m_playerQueues.Add(info->Id, {.info = info, .enters = false}, engine::Now());
 }
 
 void NetworkManager::SolveNearbyNpcAdd(const NpcRecord& info, bool skinChanged) {
-    npcMsgCache.Add(info->Id, {info, true, skinChanged}, engine::Now());
+    m_npcQueues.Add(info->Id, {.info = info, .enters = true, .skinChanged = skinChanged}, engine::Now());
 }
 
 void NetworkManager::SolveNearbyNpcDelete(const NpcRecord& info) {
-    npcMsgCache.Add(info->Id, {info, false, false}, engine::Now());
+    m_npcQueues.Add(info->Id, {.info = info, .enters = false}, engine::Now());
 }
 
 void NetworkManager::CheckNearbyTimeouts() {
-    playerMsgCache.CheckTimeouts(engine::Now());
-    npcMsgCache.CheckTimeouts(engine::Now());
+    m_playerQueues.CheckTimeouts(engine::Now());
+    m_npcQueues.CheckTimeouts(engine::Now());
 }
 
 void NetworkManager::RemoveAllNearby() {
     // Clear the queues first, or waiting players would appear in the next space.
-    playerMsgCache.Clear();
-    npcMsgCache.Clear();
-    NetworkSetting& near = CurrentRegistry();
-    near.DeleteAllPlayer();
-    near.DeleteAllObjects();
+    m_playerQueues.Clear();
+    m_npcQueues.Clear();
+
+    NetworkSetting& registry = CurrentRegistry();
+    registry.DeleteAllPlayer();
+    registry.DeleteAllObjects();
 }
 
 // ---- Players
 
 void NetworkManager::DealPlayerMsg(const PlayerMsg& message, const Done& done) {
-    if (message.enters) return CreateNearbyPlayer(message.info, done);
+    if (message.enters) {
+        CreateNearbyPlayer(message.info, done);
+        return;
+    }
+
     const uint64_t id = message.info->Id;
     if (const auto player = CurrentRegistry().GetPlayer(id)) {
         Raise(NetworkEvent::PlayerLeave, player);
@@ -84,46 +104,63 @@ void NetworkManager::DealPlayerMsg(const PlayerMsg& message, const Done& done) {
 }
 
 void NetworkManager::CreateNearbyPlayer(const PlayerRecord& info, const Done& done) {
-    // Do nothing if the player has left while this operation was waiting in its queue. A player who has
-    // returned has a new `info`, and a new operation in the queue.
-    if (GetWorldService().GetNearbyPlayer(info->Id) != info) return done();
-    const auto player = std::make_shared<NetworkPlayer>(info, false);
-    CurrentRegistry().AddPlayer(player);
-    if (!player->Connected) {
-        // There's already a player with this id, so discard the new one.
-        player->OnDestroy();
-        return done();
+    // The player may have left while this operation was waiting in its queue. A player who has returned has
+    // a new `info`, and a new operation in the queue.
+    const bool hasLeft = GetWorldService().GetNearbyPlayer(info->Id) != info;
+    if (hasLeft) {
+        done();
+        return;
     }
+
+    const auto player = std::make_shared<NetworkPlayer>(info, /*isSelfPlayer=*/false);
+    CurrentRegistry().AddPlayer(player);
+    // The registry refuses a second player with the same id.
+    const bool isRefused = CurrentRegistry().GetPlayer(info->Id) != player;
+    if (isRefused) {
+        player->OnDestroy();
+        done();
+        return;
+    }
+
     NetworkUtility::InitPlayer(player, info, [this, player, info, done] {
-        if (player->ConsumeNewAvatar()) {
-            engine::CatchAndLog("Can't complete a player who enters", [&] {
-                AddAvatarHandlers(*player, true);
-                Raise(NetworkEvent::PlayerAdd, player);
-                UpdatePlayerInfo(*player, info, info, true, true, GetTimeStamp());
-            });
+        // False if a refresh has replaced this avatar, or if the player has left.
+        const bool hasNewAvatar = player->ConsumeNewAvatar();
+        if (hasNewAvatar) {
+            engine::CatchAndLog("Can't complete a player who enters",
+                                [&] { AnnounceNearbyPlayer(player, info); });
         }
         done();
     });
 }
 
-void NetworkManager::AddAvatarHandlers(NetworkPlayer& player, bool withNewFace) {
+void NetworkManager::AnnounceNearbyPlayer(const std::shared_ptr<NetworkPlayer>& player,
+                                          const PlayerRecord& info) {
+    AddAvatarHandlers(*player, /*hasNewFace=*/true);
+    Raise(NetworkEvent::PlayerAdd, player);
+    UpdatePlayerInfo(*player, info, info, /*playerInfoChanged=*/true, /*playerStateChanged=*/true,
+                     GetTimeStamp());
+}
+
+/// Adds the components that animate the player's avatar, and that let the user hear the player.
+void NetworkManager::AddAvatarHandlers(NetworkPlayer& player, bool hasNewFace) {
     if (!player.Avatar) return;
     PlayerBinderFactory::AddOtherPlayerBinder(&player.Avatar->Owner(), player.Platform);
     player.Avatar->Owner().GetOrAddComponent<Rtc::RtcOtherPlayerHandler>();
-    if (withNewFace) player.Avatar->OnFaceChanged = true;
+    if (hasNewFace) player.Avatar->OnFaceChanged = true;
 }
 
-void NetworkManager::UpdatePlayerInfo(NetworkPlayer& player, const PlayerRecord& curPlayer,
-                                      const PlayerRecord& msgPlayer, bool playerInfoChanged,
+/// Passes new data about a player on to the player's avatar. `info` is the client's record of the player;
+/// `message` is the record that has just arrived, and may be the same.
+void NetworkManager::UpdatePlayerInfo(NetworkPlayer& player, const PlayerRecord& info,
+                                      const PlayerRecord& message, bool playerInfoChanged,
                                       bool playerStateChanged, uint64_t timeStamp) {
-    player.BindInfo = BasicTypeConvert::ToVehicleBindInfo(curPlayer->BindInfo);
-    player.bBindVehicle = curPlayer->IsBindVehicle;
-    if (playerInfoChanged) player.ReceivePlayerInfo(curPlayer);
-    if (player.Avatar && msgPlayer->FacesVersion.value_or(0) > player.facesVersion)
-        player.Avatar->OnFaceChanged = true;
-    if (playerStateChanged) player.ReceivePlayerStateData(curPlayer->Basicstate);
-    engine::CatchAndLog("Can't apply the data of a player",
-                        [&] { player.ReceiveData(*msgPlayer, timeStamp); });
+    player.BindInfo = BasicTypeConvert::ToVehicleBindInfo(info->BindInfo);
+    player.bBindVehicle = info->IsBindVehicle;
+    if (playerInfoChanged) player.ReceivePlayerInfo(info);
+    const bool hasNewFace = player.Avatar && message->FacesVersion.value_or(0) > player.facesVersion;
+    if (hasNewFace) player.Avatar->OnFaceChanged = true;
+    if (playerStateChanged) player.ReceivePlayerStateData(info->Basicstate);
+    engine::CatchAndLog("Can't apply the data of a player", [&] { player.ReceiveData(*message, timeStamp); });
 }
 
 void NetworkManager::RefreshPlayerAvatarOther(const PlayerRecord& info, std::function<void()> onFinish) {
@@ -136,14 +173,16 @@ void NetworkManager::RefreshPlayerAvatarOther(const PlayerRecord& info, std::fun
         return;
     }
     NetworkUtility::InitPlayer(player, info, [this, player, info, onFinish = std::move(onFinish)] {
-        // Skip this if another refresh has replaced this one, or if the player has left. Call `onFinish`
-        // anyway.
-        if (player->ConsumeNewAvatar()) {
-            AddAvatarHandlers(*player, info->FacesVersion && *info->FacesVersion >= player->facesVersion);
+        // False if another refresh has replaced this one, or if the player has left.
+        const bool hasNewAvatar = player->ConsumeNewAvatar();
+        if (hasNewAvatar) {
+            const bool hasNewFace = info->FacesVersion && *info->FacesVersion >= player->facesVersion;
+            AddAvatarHandlers(*player, hasNewFace);
             Raise(NetworkEvent::PlayerAdd, player);
             // The time stamp doesn't matter, because the player's data hasn't changed.
             constexpr uint64_t SomeTime = 1111;
-            UpdatePlayerInfo(*player, info, info, false, false, SomeTime);
+            UpdatePlayerInfo(*player, info, info, /*playerInfoChanged=*/false, /*playerStateChanged=*/false,
+                             SomeTime);
         }
         if (onFinish) onFinish();
     });
@@ -159,70 +198,118 @@ void NetworkManager::SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& m
                              .EndPos = NetworkUtility::ToVector3(msg.msgendpos())});
 }
 
-void NetworkManager::SolvePlayerFacesDataNew(uint64_t NId, uint32_t FacesVersion, const std::string& Faces) {
-    auto player = CurrentRegistry().GetPlayer(NId);
-    if (const auto& me = GlobalData::Instance().Me; !player && me && me->NetworkId == NId) player = me;
-    if (!player || FacesVersion < player->facesVersion) return;
-    player->faces = Faces;
-    player->ReceivePlayerFaceData(Faces);
-    player->facesVersion = FacesVersion;
+void NetworkManager::SolvePlayerFacesDataNew(uint64_t playerId, uint32_t version, const std::string& faces) {
+    const auto player = FindPlayer(playerId);
+    if (!player) return;
+    const bool isOutdated = version < player->facesVersion;
+    if (isOutdated) return;
+
+    player->faces = faces;
+    player->ReceivePlayerFaceData(faces);
+    player->facesVersion = version;
 }
 
 NetworkManager::PlayerRecord NetworkManager::GetNearByPlayer(uint64_t playerId) {
     const auto& me = GlobalData::Instance().Me;
-    return me && me->playerInfo->Id == playerId ? nullptr : GetWorldService().GetNearbyPlayer(playerId);
+    const bool isMe = me && me->playerInfo->Id == playerId;
+    return isMe ? nullptr : GetWorldService().GetNearbyPlayer(playerId);
 }
 
-void NetworkManager::SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& mp,
-                                  const PlayerInfo& msgPlayer, const std::string& key, uint64_t selfId,
-                                  std::string& curValue, std::string& meValue, bool& stateChanged) {
-    const auto object = NetworkUtility::ToMapObject(mp.msgchar().msgmapobj());
-    if (!object || !object->Object || !object->Object->Pool) return;
-    const VarPool& pool = *object->Object->Pool;
-    std::string value;
-    if (!pool.IsDeleted(key)) {
-        const auto* text = std::get_if<std::string>(&pool.GetVar(key));
-        if (!text || text->empty() || *text == curValue) return;
-        value = *text;
+/// Reads a text variable of a player from a message, if the message changes it. `player` only tells which
+/// player the message is about.
+void NetworkManager::SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& message,
+                                  const PlayerInfo& player, const std::string& name, uint64_t localPlayerId,
+                                  std::string& value, std::string& localPlayerValue, bool& hasChanged) {
+    const auto update = NetworkUtility::ToMapObject(message.msgchar().msgmapobj());
+    const bool hasVariables = update && update->Object && update->Object->Pool;
+    if (!hasVariables) return;
+    const VarPool& variables = *update->Object->Pool;
+
+    // Stays empty if the update removes the variable.
+    std::string newValue;
+    if (!variables.IsDeleted(name)) {
+        const auto* text = std::get_if<std::string>(&variables.GetVar(name));
+        const bool isNew = text && !text->empty() && *text != value;
+        if (!isNew) return;
+        newValue = *text;
     }
-    const MapObjectInfo* known = msgPlayer.Char ? msgPlayer.Char->MapObj.get() : nullptr;
-    if (known && known->Object && known->Object->InstanceId == selfId) meValue = value;
-    curValue = value;
-    stateChanged = true;
+
+    const MapObjectInfo* mapObject = player.Char ? player.Char->MapObj.get() : nullptr;
+    const bool isLocalPlayer =
+        mapObject && mapObject->Object && mapObject->Object->InstanceId == localPlayerId;
+    if (isLocalPlayer) localPlayerValue = newValue;
+    value = newValue;
+    hasChanged = true;
 }
 
 // ---- NPCs
 
 void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {
-    const NpcRecord& info = message.info;
-    if (!message.enters) {
-        // Call RemoveNearbyNPC() last: it removes the data from which DeleteObject() reads the NPC's skin.
-        CurrentRegistry().DeleteObject(info->Id);
-        CurrentRegistry().RemoveNearbyNPC(info->Id);
-        return done();
+    if (message.enters) {
+        CreateNearbyNpc(message, done);
+        return;
     }
-    if (m_currentState != State::EnterSpace) return done();
+
+    const uint64_t id = message.info->Id;
+    // Call RemoveNearbyNPC() last: it removes the data from which DeleteObject() reads the NPC's skin.
+    CurrentRegistry().DeleteObject(id);
+    CurrentRegistry().RemoveNearbyNPC(id);
+    done();
+}
+
+namespace {
+
+/// Creates the object that shows the NPC. Returns null if there's no template for it.
+NetworkObject* InstantiateNpc(const Defines::NpcInfo& info) {
+    const engine::Vector3 position = info.Position();
+    const engine::Vector3 direction = info.Direction();
+    return NetworkManager::InstantiateNetworkObject(info.StaticId.value_or(0), info.LocalSkinID, position.x,
+                                                    position.y, position.z, direction.x, direction.y,
+                                                    direction.z, /*parent=*/nullptr, /*global=*/false);
+}
+
+}  // namespace
+
+void NetworkManager::CreateNearbyNpc(const NpcMsg& message, const Done& done) {
+    // SetCurrentState() adds NPCs that have entered too early.
+    if (m_currentState != State::EnterSpace) {
+        done();
+        return;
+    }
+
+    const NpcRecord& info = message.info;
     CurrentRegistry().AddNearbyNPC(info->Id, info);
     const uint64_t now = GetTimeStamp();
-    if (NetworkObject* there = CurrentRegistry().GetObject(info->Id)) {
-        // CreateNetworkObject() may have created the object before the server reported it.
-        if (!CurrentRegistry().GetNpc(info->Id)) RegisterNpc(info, *there, now);
-        return done();
+
+    // CreateNetworkObject() may have created the object before the server reported it.
+    if (NetworkObject* existing = CurrentRegistry().GetObject(info->Id)) {
+        const bool isRegistered = CurrentRegistry().GetNpc(info->Id) != nullptr;
+        if (!isRegistered) RegisterNpc(info, *existing, now);
+        done();
+        return;
     }
-    const engine::Vector3 at = info->Position(), turned = info->Direction();
-    const uint64_t staticId = info->StaticId.value_or(0);
-    NetworkObject* object = InstantiateNetworkObject(staticId, info->LocalSkinID, at.x, at.y, at.z, turned.x,
-                                                     turned.y, turned.z, nullptr, false);
-    if (object) {
-        RegisterNpc(info, *object, now);
-        return done();
+
+    if (NetworkObject* created = InstantiateNpc(*info)) {
+        RegisterNpc(info, *created, now);
+        done();
+    } else {
+        RequestNpcObject(message, now, done);
     }
-    if (EventListeners.Empty()) return done();
+}
+
+/// Asks the listeners to create the object of an NPC for which the client has no template.
+void NetworkManager::RequestNpcObject(const NpcMsg& message, uint64_t now, const Done& done) {
+    // Without listeners, nobody would call `done`.
+    if (m_listeners.Empty()) {
+        done();
+        return;
+    }
+
     const auto request = std::make_shared<InstantiateNPCMessage>();
-    request->staticId = staticId;
-    request->instanceId = info->Id;
+    request->staticId = message.info->StaticId.value_or(0);
+    request->instanceId = message.info->Id;
     request->timeStamp = now;
-    request->info = info;
+    request->info = message.info;
     request->skinChanged = message.skinChanged;
     request->onComplete = done;
     Raise(NetworkEvent::InstantiateNPC, request);
@@ -230,24 +317,33 @@ void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {
 
 void NetworkManager::RegisterNpc(const NpcRecord& info, NetworkObject& object, uint64_t now) {
     CurrentRegistry().AddNpc(std::make_shared<NetworkNpc>(info, &object));
-    if (CurrentRegistry().GetObject(info->Id) != &object) {
+    // CreateNetworkObject() has already given its objects their id.
+    const bool hasId = CurrentRegistry().GetObject(info->Id) == &object;
+    if (!hasId) {
         object.Id = info->Id;
         object.OnIDChanged.Raise(info->Id);
         CurrentRegistry().AddObject(&object);
     }
+
     object.Owner().SetActive(true);
     object.OwnerId = info->OwnerId;
     if (info->Pool) object.ReceiveVarPool(info->Pool, now);
     if (info->ClientFunctions) object.ReceiveClientFunctions(*info->ClientFunctions);
+    // From now on, the server no longer moves the object if the local player owns it.
     object.Inited = true;
 }
 
 void NetworkManager::DeleteNetObject(EnumGameObjectType etype, uint64_t nid, bool keepGO) {
+    // If `keepGO` is true, an NPC's scene object stays, and a player isn't removed at all.
     if (etype == EnumGameObjectType::Npc) {
         if (!keepGO) CurrentRegistry().DeleteObject(nid);
         CurrentRegistry().RemoveNearbyNPC(nid);
-    } else if (etype == EnumGameObjectType::Player && !keepGO) {
+    }
+
+    const bool removesPlayer = etype == EnumGameObjectType::Player && !keepGO;
+    if (removesPlayer) {
         const auto player = CurrentRegistry().GetPlayer(nid);
+        // Without such a player, the event has no data.
         Raise(NetworkEvent::PlayerLeave, player ? engine::Payload(player) : engine::Payload());
         CurrentRegistry().DeletePlayer(nid);
     }
@@ -261,22 +357,28 @@ namespace {
 NetworkObject* TakePooled(NetworkObjectTable& table, PoolKey key) {
     const auto found = table.ObjectPool.find(key);
     if (found == table.ObjectPool.end()) return nullptr;
+
+    NetworkObjectTable::Objects& pool = found->second;
     NetworkObject* object = nullptr;
-    while (!object && !found->second.empty()) {
-        object = found->second.back().Get();
-        found->second.pop_back();
+    // Objects in the pool may have been destroyed by now. Skip those.
+    while (!object && !pool.empty()) {
+        object = pool.back().Get();
+        pool.pop_back();
     }
-    if (found->second.empty()) table.ObjectPool.erase(found);
+    if (pool.empty()) table.ObjectPool.erase(found);
     return object;
 }
 
+/// Returns null if there's no template for this key, or if the template has no NetworkObject.
 NetworkObject* MakeFromTemplate(const NetworkObjectTable& table, PoolKey key, engine::SceneObject* parent) {
     const auto found = table.ObjectPrefabsDict.find(key);
-    if (found == table.ObjectPrefabsDict.end() || !found->second) return nullptr;
-    engine::SceneObject* made = engine::Instantiate(found->second->Root(), parent);
-    const auto object = made->GetComponent<NetworkObject>();
+    const bool hasTemplate = found != table.ObjectPrefabsDict.end() && found->second;
+    if (!hasTemplate) return nullptr;
+
+    engine::SceneObject* instance = engine::Instantiate(found->second->Root(), parent);
+    const auto object = instance->GetComponent<NetworkObject>();
     if (!object) {
-        made->Destroy();
+        instance->Destroy();
         return nullptr;
     }
     object->IsStatic = false;
@@ -284,6 +386,7 @@ NetworkObject* MakeFromTemplate(const NetworkObjectTable& table, PoolKey key, en
     return object;
 }
 
+/// `Registry`: NetworkSetting or NetworkSettingGlobal.
 template <typename Registry>
 NetworkObject* TakeOrCreate(PoolKey key, engine::SceneObject* parent) {
     Registry& registry = *Registry::Instance();
@@ -302,17 +405,20 @@ NetworkObject* NetworkManager::InstantiateNetworkObject(uint64_t staticId, int32
                                                         float direction_y, float direction_z,
                                                         engine::Transform* parent, bool global) {
     const PoolKey key{staticId, skinID};
-    engine::SceneObject* below = parent ? &parent->Owner() : nullptr;
-    NetworkObject* object = global ? nullptr : TakeOrCreate<NetworkSetting>(key, below);
-    if (!object) object = TakeOrCreate<NetworkSettingGlobal>(key, below);
+    engine::SceneObject* parentObject = parent ? &parent->Owner() : nullptr;
+    NetworkObject* object = nullptr;
+    if (!global) object = TakeOrCreate<NetworkSetting>(key, parentObject);
+    if (!object) object = TakeOrCreate<NetworkSettingGlobal>(key, parentObject);
     if (!object) return nullptr;
+
     object->StaticId = staticId;
     object->Inited = false;
-    engine::Transform& place = object->Transform();
-    place.SetPosition({position_x, position_y, position_z});
-    place.SetLocalScale(place.LocalScale() * object->LocalScale());
-    place.SetRotation(engine::Quaternion::Euler({direction_x, direction_y, direction_z}));
-    place.Owner().SetActive(true);
+    engine::Transform& transform = object->Transform();
+    transform.SetPosition({position_x, position_y, position_z});
+    // A template may have a scale factor for its new objects. Objects from a pool have the factor 1.
+    transform.SetLocalScale(transform.LocalScale() * object->LocalScale());
+    transform.SetRotation(engine::Quaternion::Euler({direction_x, direction_y, direction_z}));
+    object->Owner().SetActive(true);
     return object;
 }
 

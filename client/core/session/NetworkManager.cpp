@@ -48,7 +48,7 @@ void NetworkManager::OnAfterFrame() {
 // ---- Session
 
 void NetworkManager::Login(const Text& account, const Text& token, bool isDebug, const Text& extraInfo) {
-    OnNetworkDisconnected(true);
+    ClearSession();
     GetWorldService().Login(account, token, isDebug, extraInfo);
 }
 
@@ -56,7 +56,8 @@ void NetworkManager::LoginDirect(const Text& ip, uint32_t port, const Text& acco
                                  bool isDebug) {
     // Don't cut the port to 16 bits: the result would be another valid port.
     if (port > UINT16_MAX) throw engine::InvalidArgumentError("Invalid port: " + engine::ToText(port));
-    OnNetworkDisconnected(true);
+
+    ClearSession();
     GetWorldService().LoginDirect(ip, static_cast<uint16_t>(port), account, token, isDebug);
 }
 
@@ -65,11 +66,12 @@ void NetworkManager::SetReconnectTimeout(int32_t timeoutSec) {
 }
 
 void NetworkManager::Logout(Answer answer) {
-    GetWorldService().Logout({this, OnSuccess(answer, [this, answer] {
-                                  GlobalData::Instance().CurrentUser = nullptr;
-                                  engine::CallHook(answer, NetworkErrorCode::Success, std::nullopt);
-                                  Raise(NetworkEvent::Logout);
-                              })});
+    const auto finishLogout = [this, answer] {
+        GlobalData::Instance().CurrentUser = nullptr;
+        engine::CallHook(answer, NetworkErrorCode::Success, std::nullopt);
+        Raise(NetworkEvent::Logout);
+    };
+    GetWorldService().Logout({this, OnSuccess(answer, finishLogout)});
 }
 
 void NetworkManager::Disconnect(bool force) {
@@ -116,17 +118,20 @@ NetworkManager::PlayerRecord NetworkManager::FindRole(uint64_t instanceId) const
 
 // ---- The local player
 
+/// Returns the data of the character that the user plays, or a placeholder if there's none yet.
 NetworkManager::PlayerRecord NetworkManager::InitRole() {
     if (const auto current = GetWorldService().GetCurrentPlayer()) return current;
-    const auto standIn = std::make_shared<Defines::PlayerInfo>();
-    standIn->StaticId = 0;
-    standIn->Name = "Unknown";
-    standIn->CliType = GetCliType();
-    if (const auto& user = GlobalData::Instance().CurrentUser) standIn->Id = user->UserId;
-    return standIn;
+
+    const auto placeholder = std::make_shared<Defines::PlayerInfo>();
+    placeholder->StaticId = 0;
+    placeholder->Name = "Unknown";
+    placeholder->CliType = GetCliType();
+    if (const auto& user = GlobalData::Instance().CurrentUser) placeholder->Id = user->UserId;
+    return placeholder;
 }
 
 uint32_t NetworkManager::GetCliType() {
+    // The numbers are those of the world servers, where 0 is a headset.
     switch (GlobalData::Instance().Platform) {
         case EnumPlatformType::PC:
             return 2;
@@ -138,51 +143,72 @@ uint32_t NetworkManager::GetCliType() {
 }
 
 void NetworkManager::CreatePlayer(engine::SceneObject* player, std::function<void()> onFinish) {
-    CreateLocalPlayer(player, &IMetaLogic::OnCreatePlayer, std::move(onFinish));
+    const auto notify = [](IMetaLogic& logic) { logic.OnCreatePlayer(); };
+    CreateLocalPlayer(player, notify, std::move(onFinish));
 }
 
 void NetworkManager::RefreshPlayerAvatar(engine::SceneObject* player, std::function<void()> onFinish) {
-    CreateLocalPlayer(player, &IMetaLogic::OnRefreshPlayer, std::move(onFinish));
+    const auto notify = [](IMetaLogic& logic) { logic.OnRefreshPlayer(); };
+    CreateLocalPlayer(player, notify, std::move(onFinish));
 }
 
-void NetworkManager::CreateLocalPlayer(engine::SceneObject* player, void (IMetaLogic::*made)(),
+/// Creates the local player. `rig` is the object that carries the user's cameras, hands and avatar. When the
+/// player is ready, calls `notify` with the application's callbacks in `metaLogic`, and then `onFinish`.
+void NetworkManager::CreateLocalPlayer(engine::SceneObject* rig, void (*notify)(IMetaLogic&),
                                        std::function<void()> onFinish) {
     ResetPlayer();
     const PlayerRecord info = InitRole();
-    _player = player;
-    const auto me = std::make_shared<NetworkPlayer>(info, true);
+    m_rig = rig;
+
+    const auto me = std::make_shared<NetworkPlayer>(info, /*isSelfPlayer=*/true);
+    // Without this, the player would reject the avatar.
     me->Connected = true;
     m_pendingPlayer = me;
-    NetworkUtility::InitPlayer(me, info, [this, me, made, onFinish = std::move(onFinish)] {
-        // Do nothing if another call has replaced this player in the meantime.
-        if (m_pendingPlayer != me) return;
-        m_pendingPlayer = nullptr;
-        if (me->Avatar) {
-            engine::SceneObject& figure = me->Avatar->Owner();
-            figure.SurviveSceneLoads();
-            if (engine::SceneObject* animation = figure.Find("NormalAnimation")) animation->SetActive(true);
-        }
-        GlobalData::Instance().Me = me;
-        AddSelfPlayerBinder();
-        if (metaLogic)
-            engine::CatchAndLog("Can't set up the local player", [&] { (metaLogic.Get()->*made)(); });
-        if (onFinish) onFinish();
+    NetworkUtility::InitPlayer(me, info, [this, me, notify, onFinish = std::move(onFinish)] {
+        // Another call may have replaced or removed this player in the meantime.
+        const bool isStillWanted = m_pendingPlayer == me;
+        if (isStillWanted) FinishLocalPlayer(notify, onFinish);
     });
+}
+
+namespace {
+
+void PrepareLocalAvatar(engine::SceneObject& avatar) {
+    avatar.SurviveSceneLoads();
+    // Show the body that is animated with a skeleton, if the avatar has one.
+    if (const auto body = avatar.Find("NormalAnimation")) body->SetActive(true);
+}
+
+/// Sets `player` to null, and destroys that player together with the avatar.
+void DiscardPlayer(std::shared_ptr<NetworkPlayer>& player) {
+    const std::shared_ptr<NetworkPlayer> discarded = std::exchange(player, nullptr);
+    if (!discarded) return;
+    discarded->Connected = false;
+    discarded->OnDestroy();
+}
+
+}  // namespace
+
+/// Makes the pending player the local player. The avatar is null if it couldn't be created.
+void NetworkManager::FinishLocalPlayer(void (*notify)(IMetaLogic&), const std::function<void()>& onFinish) {
+    const std::shared_ptr<NetworkPlayer> me = std::exchange(m_pendingPlayer, nullptr);
+    if (me->Avatar) PrepareLocalAvatar(me->Avatar->Owner());
+    GlobalData::Instance().Me = me;
+    AddSelfPlayerBinder();
+
+    if (metaLogic) engine::CatchAndLog("Can't set up the local player", [&] { notify(*metaLogic); });
+    if (onFinish) onFinish();
 }
 
 void NetworkManager::ResetPlayer() {
     engine::LogInfo("NetworkManager::ResetPlayer");
-    for (std::shared_ptr<NetworkPlayer>* place : {&m_pendingPlayer, &GlobalData::Instance().Me}) {
-        const std::shared_ptr<NetworkPlayer> player = std::exchange(*place, nullptr);
-        if (!player) continue;
-        player->Connected = false;
-        player->OnDestroy();
-    }
+    DiscardPlayer(m_pendingPlayer);
+    DiscardPlayer(GlobalData::Instance().Me);
 }
 
 void NetworkManager::AddSelfPlayerBinder() {
     if (curBindler) curBindler->Remove();
-    curBindler = PlayerBinderFactory::AddSelfPlayerBinder(_player.Get(), GlobalData::Instance().Platform);
+    curBindler = PlayerBinderFactory::AddSelfPlayerBinder(m_rig.Get(), GlobalData::Instance().Platform);
 }
 
 void NetworkManager::DestroyPlayer() {
@@ -197,6 +223,7 @@ void NetworkManager::InitPlayer(const std::shared_ptr<NetworkPlayer>& player, co
     NetworkUtility::InitPlayer(player, data, std::move(onInitPlayerFinish));
 }
 
+/// Removes the players and objects nearby. Initialises nothing.
 void NetworkManager::InitNetworkSetting() { RemoveAllNearby(); }
 
 namespace {
@@ -209,9 +236,9 @@ engine::Task<> InvokeLater(double delay, std::function<void()> action) {
 }  // namespace
 
 void NetworkManager::DelayInvoke(float delay, std::function<void()> action) {
-    // Round the delay down to whole milliseconds.
+    const double wholeMilliseconds = std::trunc(delay * 1000.0);
     APPFramework::Utility::App::Instance()->StartTask(
-        InvokeLater(std::trunc(delay * 1000.0) / 1000, std::move(action)));
+        InvokeLater(wholeMilliseconds / 1000, std::move(action)));
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

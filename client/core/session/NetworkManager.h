@@ -137,8 +137,8 @@ public:
     const engine::JsonData& GetAvatarExpireData() const { return AvatarExpire; }
 
     /// Adds a listener. Listeners are called in the order in which they were added.
-    void AddListener(Listener listener) { EventListeners += std::move(listener); }
-    void RemoveListener(const Listener& listener) { EventListeners -= listener; }
+    void AddListener(Listener listener) { m_listeners += std::move(listener); }
+    void RemoveListener(const Listener& listener) { m_listeners -= listener; }
 
     // --- Roles. If a name is refused, the callback's text lists the forbidden words in it: "[a,b]".
 
@@ -255,7 +255,7 @@ public:
 
     void OnReceiveData(Defines::WorldEventType type, Defines::WorldErrorCode errorCode,
                        int32_t detailErrorCode, const engine::Payload& payload);
-    void SetSpaceParam(const std::string& spaceParam, bool isUpdate);
+    void SetSpaceParam(const std::string& variables, bool isUpdate);
     static std::string VarsToJson(const VarPool::VarMap& AllVars = {},
                                   const std::vector<std::string>& DelVars = {});
     void OnNetworkConnected(bool queue);
@@ -280,26 +280,26 @@ public:
     /// Removes an NPC or player at once, without waiting for queued operations on the same id. If `keepGO` is
     /// true, an NPC's scene object stays, and a player isn't removed at all.
     void DeleteNetObject(Defines::GameObjectType etype, uint64_t nid, bool keepGO);
-    void UpdatePlayerInfo(NetworkPlayer& player, const PlayerRecord& curPlayer, const PlayerRecord& msgPlayer,
+    void UpdatePlayerInfo(NetworkPlayer& player, const PlayerRecord& info, const PlayerRecord& message,
                           bool playerInfoChanged, bool playerStateChanged, uint64_t timeStamp);
     /// Creates a new avatar for another player. If that player isn't nearby, logs an error and doesn't call
     /// `onFinish`.
     void RefreshPlayerAvatarOther(const PlayerRecord& info, std::function<void()> onFinish);
     void SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& msg);
-    void SolvePlayerFacesDataNew(uint64_t NId, uint32_t FacesVersion, const std::string& Faces);
+    void SolvePlayerFacesDataNew(uint64_t playerId, uint32_t version, const std::string& faces);
     /// Returns the server's data about another player; null if that player isn't nearby or is the local
     /// player.
     static PlayerRecord GetNearByPlayer(uint64_t playerId);
-    /// Checks whether the message `mp` changes the text variable `key`. If so, sets `stateChanged` to true
-    /// and `curValue` to the new text. Also sets `meValue` if the player's id is `selfId`.
-    static void SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& mp, const PlayerInfo& msgPlayer,
-                             const std::string& key, uint64_t selfId, std::string& curValue,
-                             std::string& meValue, bool& stateChanged);
+    /// Checks whether `message` changes the text variable `name` of `player`. If so, sets `hasChanged` to
+    /// true and `value` to the new text. Also sets `localPlayerValue` if the player's id is `localPlayerId`.
+    static void SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& message, const PlayerInfo& player,
+                             const std::string& name, uint64_t localPlayerId, std::string& value,
+                             std::string& localPlayerValue, bool& hasChanged);
 
     // --- Money, items and tasks (Possessions.cpp). These functions update the copies in GlobalData and
     // announce the change.
 
-    void SendCurrencyChange(const Defines::CurrencyMap& items);
+    void SendCurrencyChange(const Defines::CurrencyMap& currencies);
     void SendPackItemChange(const std::shared_ptr<Defines::PackItems>& items, NetworkEvent e);
     /// Completes the variables of `item` with those of the stored item that has this id. Returns `item`.
     static std::shared_ptr<Defines::PackItem> MergePackItem(uint64_t id,
@@ -320,47 +320,62 @@ public:
     BOOST_DESCRIBE_CLASS(NetworkManager, (VR::Singleton2<NetworkManager>), (), (), ())
 
 private:
+    /// A player has come near the local player, or has left.
     struct PlayerMsg {
         PlayerRecord info;
         bool enters;
     };
     struct NpcMsg {
         NpcRecord info;
-        bool enters, skinChanged;
+        bool enters;
+        bool skinChanged = false;
     };
     using Done = std::function<void()>;
     /// Maximum time for creating an avatar or an NPC's object, in seconds.
     static constexpr double CreationTimeout = 30;
 
-    void Raise(NetworkEvent e, const engine::Payload& data = {}) { EventListeners.Raise(e, data); }
+    void Raise(NetworkEvent e, const engine::Payload& data = {}) { m_listeners.Raise(e, data); }
 
-    void CreateLocalPlayer(engine::SceneObject* player, void (IMetaLogic::*made)(),
+    void CreateLocalPlayer(engine::SceneObject* rig, void (*notify)(IMetaLogic&),
                            std::function<void()> onFinish);
-    void SolveEnterWorldUpd(const Defines::EnterWorldUpd& msg, uint64_t timeStamp);
+    void FinishLocalPlayer(void (*notify)(IMetaLogic&), const std::function<void()>& onFinish);
+    /// Clears the user, the world and the space of the last session. Raises no event.
+    void ClearSession();
+    void SolveEnterWorldUpd(const Defines::EnterWorldUpd& entry, uint64_t timeStamp);
+    void OnNpcEntered(const NpcRecord& npc);
     void OnLocalPlayerEntered(const Defines::PlayerInfo& player);
+    void UpdateLocalAvatar();
     void SolveItemChange(const std::shared_ptr<Defines::ItemChangedUpd>& change);
 
+    // These functions call `done` when the player or NPC has been created or removed. Until then, later
+    // changes of the same player or NPC wait.
     void DealPlayerMsg(const PlayerMsg& message, const Done& done);
     void CreateNearbyPlayer(const PlayerRecord& info, const Done& done);
-    void AddAvatarHandlers(NetworkPlayer& player, bool withNewFace);
     void DealNPCMsg(const NpcMsg& message, const Done& done);
+    void CreateNearbyNpc(const NpcMsg& message, const Done& done);
+    void RequestNpcObject(const NpcMsg& message, uint64_t now, const Done& done);
+
+    void AnnounceNearbyPlayer(const std::shared_ptr<NetworkPlayer>& player, const PlayerRecord& info);
+    void AddAvatarHandlers(NetworkPlayer& player, bool hasNewFace);
     void RegisterNpc(const NpcRecord& info, NetworkObject& object, uint64_t now);
     void CheckNearbyTimeouts();
     /// Removes all players and objects nearby, including those that are still being created.
     void RemoveAllNearby();
 
-    engine::Event<NetworkEvent, const engine::Payload&> EventListeners;
+    engine::Event<NetworkEvent, const engine::Payload&> m_listeners;
     State m_currentState = State::LeaveWorld;
     /// Whether the local player is leaving or has left the current world. CurrentWorld doesn't tell, because
     /// LeaveWorld() doesn't clear it.
     bool m_hasLeftWorld = false;
-    bool isReplaceLogout = false;
-    engine::Ref<engine::SceneObject> _player;
+    /// Whether the server ends this session because the account has signed in elsewhere.
+    bool m_isSignedInElsewhere = false;
+    /// The object that carries the user's cameras, hands and avatar.
+    engine::Ref<engine::SceneObject> m_rig;
     /// The local player while its avatar is being created; otherwise null.
     std::shared_ptr<NetworkPlayer> m_pendingPlayer;
-    EntityQueues<PlayerMsg> playerMsgCache{CreationTimeout,
+    EntityQueues<PlayerMsg> m_playerQueues{CreationTimeout,
                                            std::bind_front(&NetworkManager::DealPlayerMsg, this)};
-    EntityQueues<NpcMsg> npcMsgCache{CreationTimeout, std::bind_front(&NetworkManager::DealNPCMsg, this)};
+    EntityQueues<NpcMsg> m_npcQueues{CreationTimeout, std::bind_front(&NetworkManager::DealNPCMsg, this)};
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

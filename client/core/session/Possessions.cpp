@@ -18,44 +18,60 @@ void PostCoreEvent(const std::string& event, engine::Payload data) {
     GlobalData::SendCoreEvent(event, std::move(data), false);
 }
 
+/// Adds to `variables` what only `older` has: variables, and names of deleted ones.
+void AddMissingVariables(const VarPool& older, VarPool& variables) {
+    // insert() doesn't replace variables that exist already.
+    variables.AllVars.insert(older.AllVars.begin(), older.AllVars.end());
+    for (const std::string& name : older.DelVars) {
+        if (!variables.IsDeleted(name)) variables.DelVars.push_back(name);
+    }
+}
+
 }  // namespace
 
-void NetworkManager::SendCurrencyChange(const Defines::CurrencyMap& items) {
+/// Stores the new amounts in GlobalData, and posts core events about them. Sends nothing to the server.
+void NetworkManager::SendCurrencyChange(const Defines::CurrencyMap& currencies) {
     GlobalData& data = GlobalData::Instance();
-    for (const auto& [id, currency] : items) data.mapCurrency[id] = BasicTypeConvert::ToCurrency(*currency);
-    if (items.contains(MainCoin)) {
+    for (const auto& [id, currency] : currencies)
+        data.mapCurrency[id] = BasicTypeConvert::ToCurrency(*currency);
+    if (currencies.contains(MainCoin)) {
         data.coinOstrel = data.mapCurrency[MainCoin]->nNum;
         PostCoreEvent(Message::CoreEventType::CoinOstrelUpd, "");
     }
-    PostCoreEvent(Message::CoreEventType::CurrencyUpd, std::make_shared<Defines::CurrencyMap>(items));
+    PostCoreEvent(Message::CoreEventType::CurrencyUpd, std::make_shared<Defines::CurrencyMap>(currencies));
 }
 
+/// Stores the changed items in GlobalData, and posts a core event about them. Sends nothing to the server.
 void NetworkManager::SendPackItemChange(const std::shared_ptr<Defines::PackItems>& items, NetworkEvent e) {
     auto& stored = GlobalData::Instance().mapPackItem;
     // When the player enters a space, `items` is the whole backpack, so remove everything that isn't in it.
-    if (e == NetworkEvent::PackageEnterWorldUpd)
-        std::erase_if(stored, [&](const auto& entry) { return !items->MapUpdate.contains(entry.first); });
+    const bool isWholeBackpack = e == NetworkEvent::PackageEnterWorldUpd;
+    if (isWholeBackpack) {
+        std::erase_if(stored,
+                      [&](const auto& idAndItem) { return !items->MapUpdate.contains(idAndItem.first); });
+    }
     for (const auto& [id, item] : items->MapUpdate) stored[id] = MergePackItem(id, item);
     for (const uint64_t id : items->Dels) stored.erase(id);
+
     PostCoreEvent(e == NetworkEvent::PackageUpd ? Message::CoreEventType::PackageUpd
                                                 : Message::CoreEventType::PackageEnterWorldUpd,
                   items);
 }
 
+/// Adds the variables that only the stored item with this id has to `item`, and returns `item`.
 std::shared_ptr<Defines::PackItem> NetworkManager::MergePackItem(
     uint64_t id, const std::shared_ptr<Defines::PackItem>& item) {
-    const auto& all = GlobalData::Instance().mapPackItem;
-    const auto found = all.find(id);
-    if (found == all.end()) return item;
+    const auto& storedItems = GlobalData::Instance().mapPackItem;
+    const auto found = storedItems.find(id);
+    const bool isNewItem = found == storedItems.end();
+    if (isNewItem) return item;
+
     const std::shared_ptr<VarPool> stored = found->second->Pool;
-    if (!item->Pool || item->Pool->Empty()) {
+    const bool hasVariables = item->Pool && !item->Pool->Empty();
+    if (!hasVariables)
         item->Pool = stored;
-    } else if (stored && !stored->Empty() && stored != item->Pool) {
-        item->Pool->AllVars.insert(stored->AllVars.begin(), stored->AllVars.end());
-        for (const std::string& name : stored->DelVars) {
-            if (!item->Pool->IsDeleted(name)) item->Pool->DelVars.push_back(name);
-        }
-    }
+    else if (stored && stored != item->Pool)
+        AddMissingVariables(*stored, *item->Pool);
     return item;
 }
 

@@ -32,92 +32,113 @@ bool IsLocalPlayer(uint64_t playerId) {
 
 void NetworkManager::EnterScene(uint64_t worldId, uint64_t sceneId, uint64_t zoneId, Answer answer) {
     engine::LogInfo("EnterScene with id. World: [{0}]. Scene: [{1}].", worldId, sceneId);
-    if (CurrentWorld && CurrentWorld->Id == worldId && !m_hasLeftWorld) {
-        if (CurrentSpace && CurrentSpace->Id == sceneId) return;
-        return GetWorldService().TransferScene(sceneId, StatusOnly(std::move(answer)));
+
+    const bool isInWorld = CurrentWorld && CurrentWorld->Id == worldId && !m_hasLeftWorld;
+    if (isInWorld) {
+        // If the player is in the space already, there's nothing to request, and `answer` isn't called.
+        const bool isInSpace = CurrentSpace && CurrentSpace->Id == sceneId;
+        if (!isInSpace) GetWorldService().TransferScene(sceneId, StatusOnly(std::move(answer)));
+        return;
     }
+
     if (!GetWorldService().GetCurrentPlayer()) {
         return answer(NetworkErrorCode::InvalidInputData, "Need select a role before enter world.");
     }
-    engine::JsonData msgEx;
-    msgEx["client_key"] = metaLogic ? metaLogic->ClientKey() : "";
+
+    engine::JsonData extraData;
+    extraData["client_key"] = metaLogic ? metaLogic->ClientKey() : "";
+    // The key is secret, so it isn't logged.
     engine::LogInfo("App msgEx: {\"client_key\":\"***\"}");
-    GetWorldService().EnterWorld(
-        worldId, sceneId, zoneId, msgEx.Write(),
-        {this, [this, answer = std::move(answer)](int32_t status, const auto& entered) {
-             if (status == 0 && entered) facePrefix = entered->FaceUrlPrefix;
-             answer(NetworkErrorCode(status), std::nullopt);
-         }});
+
+    const auto onResponse = [this, answer = std::move(answer)](int32_t status, const auto& response) {
+        if (status == 0 && response) facePrefix = response->FaceUrlPrefix;
+        answer(NetworkErrorCode(status), std::nullopt);
+    };
+    GetWorldService().EnterWorld(worldId, sceneId, zoneId, extraData.Write(), {this, onResponse});
 }
 
 void NetworkManager::LeaveWorld(Answer answer) {
     m_hasLeftWorld = true;
-    GetWorldService().LeaveWorld({this, [this, answer = std::move(answer)](int32_t status) {
-                                      if (status != 0) m_hasLeftWorld = false;
-                                      answer(NetworkErrorCode(status), std::nullopt);
-                                  }});
+    const auto onResponse = [this, answer = std::move(answer)](int32_t status) {
+        if (status != 0) m_hasLeftWorld = false;
+        answer(NetworkErrorCode(status), std::nullopt);
+    };
+    GetWorldService().LeaveWorld({this, onResponse});
 }
 
 void NetworkManager::GetWorldList(Answer answer) {
-    GetWorldService().GetWorldList({this, OnSuccess(answer, [this, answer](const auto& list) {
-                                        const std::string text =
-                                            engine::ToJson(BasicTypeConvert::ToWorldList(*list)).Write();
-                                        engine::CallHook(answer, NetworkErrorCode::Success, text);
-                                        Raise(NetworkEvent::WorldList, text);
-                                    })});
+    const auto passOn = [this, answer](const auto& worlds) {
+        const std::string json = engine::ToJson(BasicTypeConvert::ToWorldList(*worlds)).Write();
+        engine::CallHook(answer, NetworkErrorCode::Success, json);
+        Raise(NetworkEvent::WorldList, json);
+    };
+    GetWorldService().GetWorldList({this, OnSuccess(answer, passOn)});
 }
 
 void NetworkManager::GetSpaceList(uint64_t worldId, Answer answer) {
-    GetWorldService().GetSpaceList(
-        worldId, {this, OnSuccess(answer, [this, answer, worldId](const auto& list) {
-                      const std::string text =
-                          engine::ToJson(BasicTypeConvert::ToSpaceList(*list, worldId)).Write();
-                      engine::CallHook(answer, NetworkErrorCode::Success, text);
-                      Raise(NetworkEvent::SpaceList, text);
-                  })});
+    const auto passOn = [this, answer, worldId](const auto& spaces) {
+        const std::string json = engine::ToJson(BasicTypeConvert::ToSpaceList(*spaces, worldId)).Write();
+        engine::CallHook(answer, NetworkErrorCode::Success, json);
+        Raise(NetworkEvent::SpaceList, json);
+    };
+    GetWorldService().GetSpaceList(worldId, {this, OnSuccess(answer, passOn)});
 }
 
 void NetworkManager::GetVoiceToken(const Text&, const Text&, const Text&, uint32_t, RecordAnswer answer) {
-    GetWorldService().GetRtcToken(OnSuccess(
-        answer, [answer](const auto& token) { answer(NetworkErrorCode::Success, engine::Payload(token)); }));
+    const auto passOn = [answer](const auto& token) {
+        answer(NetworkErrorCode::Success, engine::Payload(token));
+    };
+    GetWorldService().GetRtcToken(OnSuccess(answer, passOn));
 }
 
 void NetworkManager::ChatForbid(const Text& strForbidSrc, Answer answer) {
-    GetWorldService().ChatForbid(strForbidSrc, {this, OnSuccess(answer, [this, answer](const auto& ban) {
-                                                    const uint64_t now = GetTimeStamp() / 1000;
-                                                    forbidCnt = ban->ForbidCnt;
-                                                    unForbidTime =
-                                                        ban->UnForbidTime < now ? 0 : ban->UnForbidTime - now;
-                                                    Raise(NetworkEvent::ChatForbid, "");
-                                                    answer(NetworkErrorCode::Success, "");
-                                                })});
+    const auto storeBan = [this, answer](const auto& ban) {
+        // The server sends the time when the ban ends. `unForbidTime` has the seconds until then.
+        const uint64_t nowSeconds = GetTimeStamp() / 1000;
+        const bool isOver = ban->UnForbidTime < nowSeconds;
+        forbidCnt = ban->ForbidCnt;
+        unForbidTime = isOver ? 0 : ban->UnForbidTime - nowSeconds;
+        Raise(NetworkEvent::ChatForbid, "");
+        answer(NetworkErrorCode::Success, "");
+    };
+    GetWorldService().ChatForbid(strForbidSrc, {this, OnSuccess(answer, storeBan)});
 }
 
 void NetworkManager::SendUserActiveReq(Answer answer) {
-    GetWorldService().ActiveRole(
-        {this, [this, answer = std::move(answer)](int32_t status) {
-             LoggerUtils::Log(engine::Format("SendUserActiveReq code ={0}", status), "RECtag",
-                              LoggerUtils::white);
-             engine::CallHook(answer, NetworkErrorCode(status), std::nullopt);
-             if (status != 0) return;
-             if (const auto me = GlobalData::Instance().Me; me && enterWorldSpacePlayerInfo) {
-                 engine::CatchAndLog("Own player", [&] {
-                     me->ReceiveData(*enterWorldSpacePlayerInfo, enterWorldSpaceTimestamp);
-                 });
-             }
-             Raise(NetworkEvent::Active, "");
-         }});
+    const auto onResponse = [this, answer = std::move(answer)](int32_t status) {
+        LoggerUtils::Log(engine::Format("SendUserActiveReq code ={0}", status), "RECtag", LoggerUtils::white);
+        engine::CallHook(answer, NetworkErrorCode(status), std::nullopt);
+        if (status != 0) return;
+
+        UpdateLocalAvatar();
+        Raise(NetworkEvent::Active, "");
+    };
+    // Tell the server that the player is ready. It then reports the players and NPCs nearby.
+    GetWorldService().ActiveRole({this, onResponse});
+}
+
+/// Updates the local player's avatar with the data that has arrived when the player entered the space.
+void NetworkManager::UpdateLocalAvatar() {
+    const auto me = GlobalData::Instance().Me;
+    if (!me || !enterWorldSpacePlayerInfo) return;
+    engine::CatchAndLog("Own player",
+                        [&] { me->ReceiveData(*enterWorldSpacePlayerInfo, enterWorldSpaceTimestamp); });
 }
 
 // ---- Movement of the local player
 
 void NetworkManager::SendPlayerWalk(const PlayerWalkData& data) {
     if (!IsLocalPlayer(data.PlayerId)) return;
-    const auto walk = data.IsRelativeMove ? &QEL::World::WorldService::PlayerRelativeWalk
-                                          : &QEL::World::WorldService::PlayerWalk;
-    const auto &to = data.EndPos, &direction = data.Direction;
-    (GetWorldService().*walk)(to.x, to.y, to.z, direction.x, direction.y, direction.z,
-                              static_cast<int32_t>(data.walkAction), Ignore);
+    const engine::Vector3& target = data.EndPos;
+    const engine::Vector3& direction = data.Direction;
+    const auto action = static_cast<int32_t>(data.walkAction);
+    if (data.IsRelativeMove) {
+        GetWorldService().PlayerRelativeWalk(target.x, target.y, target.z, direction.x, direction.y,
+                                             direction.z, action, Ignore);
+    } else {
+        GetWorldService().PlayerWalk(target.x, target.y, target.z, direction.x, direction.y, direction.z,
+                                     action, Ignore);
+    }
 }
 
 void NetworkManager::SendPoseChange(uint64_t playerId, int32_t partId, float positionX, float positionY,
@@ -138,9 +159,11 @@ auto InteractionCallback(const std::string& cmd, NetworkManager::Answer answer) 
         const auto code = NetworkErrorCode(status);
         LoggerUtils::Log("cmd: " + cmd + " code:" + ToString(code), "InteractionCmd", LoggerUtils::white);
         if (status != 0) return answer(code, std::nullopt);
+
         // A "#server_gm" command may create an object, so put the object's id before the response.
-        const bool withId = cmd.find("#server_gm") != cmd.npos;
-        answer(code, withId ? engine::ToText(response->Id) + ":" + response->Response : response->Response);
+        const bool mayCreateObject = cmd.find("#server_gm") != cmd.npos;
+        const std::string prefix = mayCreateObject ? engine::ToText(response->Id) + ":" : "";
+        answer(code, prefix + response->Response);
     };
 }
 
@@ -161,35 +184,60 @@ void NetworkManager::DeleteNetworkObject(uint64_t id, int32_t type, Answer answe
     SendInteractionRequest(id, DeleteCommand, type, std::move(answer));
 }
 
+namespace {
+
+/// An object that CreateNetworkObject() has requested from the server.
+struct NewObject {
+    uint32_t staticId;
+    int32_t skinId;
+    engine::Ref<engine::Transform> parent;
+    engine::Vector3 position, direction;
+};
+
+/// Creates the scene object and registers it under `id`. Returns null if there's no template for it.
+NetworkObject* AddObject(const NewObject& wanted, uint64_t id) {
+    const engine::Vector3& position = wanted.position;
+    const engine::Vector3& direction = wanted.direction;
+    NetworkObject* object = NetworkManager::InstantiateNetworkObject(
+        wanted.staticId, wanted.skinId, position.x, position.y, position.z, direction.x, direction.y,
+        direction.z, wanted.parent.Get(), /*global=*/false);
+    if (!object) return nullptr;
+
+    // Also set Position() and Rotation(), which InstantiateNetworkObject() leaves as they are.
+    object->UpdateTransform(position, direction);
+    object->Id = id;
+    object->OnIDChanged.Raise(id);
+    NetworkSetting::Instance()->AddObject(object);
+    return object;
+}
+
+}  // namespace
+
 void NetworkManager::CreateNetworkObject(uint32_t staticId, int32_t skinID, engine::Transform* parent,
                                          float positionX, float positionY, float positionZ, float directionX,
                                          float directionY, float directionZ, ObjectAnswer answer) {
-    const auto place = [=, this, below = engine::Ref(parent), space = CurrentSpace]() -> NetworkObject* {
-        // Create nothing here if the local player has left the space.
-        if (space != CurrentSpace) return nullptr;
-        NetworkObject* object =
-            InstantiateNetworkObject(staticId, skinID, positionX, positionY, positionZ, directionX,
-                                     directionY, directionZ, below.Get(), false);
-        if (object)
-            object->UpdateTransform({positionX, positionY, positionZ}, {directionX, directionY, directionZ});
-        return object;
-    };
-    const auto answered = [place, answer = std::move(answer)](int32_t status, const auto& made) {
+    const NewObject wanted{.staticId = staticId,
+                           .skinId = skinID,
+                           .parent = parent,
+                           .position = {positionX, positionY, positionZ},
+                           .direction = {directionX, directionY, directionZ}};
+    const auto onResponse = [this, wanted, space = CurrentSpace, answer = std::move(answer)](
+                                int32_t status, const auto& response) {
         if (status != 0) return answer(NetworkErrorCode(status), std::nullopt, nullptr);
-        NetworkSetting& setting = *NetworkSetting::Instance();
-        NetworkObject* object = setting.GetObject(made->Id);
-        if (!object) {
-            object = place();
-            if (!object)
-                return answer(NetworkErrorCode::LocalError, "Fail to InstantiateNetworkObject", nullptr);
-            object->Id = made->Id;
-            object->OnIDChanged.Raise(made->Id);
-            setting.AddObject(object, nullptr);
-        }
-        answer(NetworkErrorCode::Success, std::nullopt, object);
+
+        // The object exists already if the server has reported it before this response.
+        NetworkObject* object = NetworkSetting::Instance()->GetObject(response->Id);
+        // Create nothing here if the local player has left the space.
+        const bool isInSameSpace = space == CurrentSpace;
+        if (!object && isInSameSpace) object = AddObject(wanted, response->Id);
+
+        if (object)
+            answer(NetworkErrorCode::Success, std::nullopt, object);
+        else
+            answer(NetworkErrorCode::LocalError, "Fail to InstantiateNetworkObject", nullptr);
     };
     GetWorldService().CreateNpcObject(staticId, positionX, positionY, positionZ, directionX, directionY,
-                                      directionZ, {this, answered});
+                                      directionZ, {this, onResponse});
 }
 
 std::string NetworkManager::CreateNPCCmd(uint32_t staticId, float positionX, float positionY, float positionZ,
@@ -207,6 +255,7 @@ void NetworkManager::PackItemsDelNew(const std::vector<uint64_t>& nItemIDs, Answ
 void NetworkManager::IntimacyDo(uint64_t nRoleID, const Text& actName, Answer answer) {
     GetWorldService().IntimacyDo(nRoleID, actName, StatusOnly(std::move(answer)));
 }
+/// Asks the server to send the number of coins again.
 void NetworkManager::GetCion(Answer answer) { GetWorldService().GetCoin(StatusOnly(std::move(answer))); }
 
 void NetworkManager::CommitTask(uint64_t taskId, StatusAnswer callback) {

@@ -33,44 +33,76 @@ void PostAnimation(const std::string& animation) {
     if (!animation.empty()) engine::MessageBus::Get().Post(Message::Type::ActionEmojUpdateMsg, animation);
 }
 
+std::shared_ptr<UserInfo> MakeUser(const Defines::LoginResponse& login) {
+    return std::make_shared<UserInfo>(UserInfo{login.UserId, login.LastLoginOnTime, login.LastLoginOffTime,
+                                               login.LastLoginIp, login.First});
+}
+
+/// Returns null if `id` isn't the id of a player nearby.
+std::shared_ptr<NetworkPlayer> FindNearbyPlayer(const std::shared_ptr<Defines::ObjectID>& id) {
+    const bool isPlayer = id && id->Type == EnumGameObjectType::Player;
+    return isPlayer ? NetworkSetting::Instance()->GetPlayer(id->Id) : nullptr;
+}
+
+void ShowGesture(const Defines::IntimacyDoUpd& gesture) {
+    if (const auto source = FindNearbyPlayer(gesture.Src)) source->ReceiveIntimacyDoUpdSrc(gesture.ActName);
+    if (const auto target = FindNearbyPlayer(gesture.Dst)) target->ReceiveIntimacyDoUpdDst(gesture.ActName);
+}
+
 }  // namespace
 
 void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldErrorCode errorCode,
                                    int32_t detailErrorCode, const engine::Payload& payload) {
     using enum Defines::WorldEventType;
     switch (type) {
+        // ---- The connection
         case LOGIN_DIRECT_SUCCESS:
-            if (const auto login = payload.GetShared<Defines::LoginResponse>()) {
-                GlobalData::Instance().CurrentUser = std::make_shared<UserInfo>(
-                    UserInfo{login->UserId, login->LastLoginOnTime, login->LastLoginOffTime,
-                             login->LastLoginIp, login->First});
-            }
+            if (const auto login = payload.GetShared<Defines::LoginResponse>())
+                GlobalData::Instance().CurrentUser = MakeUser(*login);
             [[fallthrough]];
         case LOGIN_SUCCESS:
             ResetLogin();
-            return Raise(NetworkEvent::LoginSuccess, "");
+            Raise(NetworkEvent::LoginSuccess, "");
+            break;
         case LOGIN_QUEUE_PROGRESS:
             if (const auto queue = payload.GetShared<Defines::LeftUserCountUpd>())
                 Raise(NetworkEvent::LeftUsrCountUpd,
                       std::make_shared<LeftUsrCount>(LeftUsrCount{queue->LeftUserCount}));
-            return;
+            break;
         case LOGIN_WORLD_CONNECTED:
-            return OnNetworkConnected(false);
+            OnNetworkConnected(/*queue=*/false);
+            break;
         case LOGIN_FAILED:
-            return Raise(NetworkEvent::LoginFailed, LoginFailure(errorCode, detailErrorCode, payload));
-        case ENTER_WORLD_SUCCESS:
-            if (const auto entered = payload.GetShared<Defines::EnterWorldUpd>())
-                SolveEnterWorldUpd(*entered, GetTimeStamp());
-            return;
+            Raise(NetworkEvent::LoginFailed, LoginFailure(errorCode, detailErrorCode, payload));
+            break;
         case WORLD_RECONNECTING:
-            return OnNetworkReconnecting();
+            OnNetworkReconnecting();
+            break;
         case WORLD_RECONNECT_SUCCESS:
-            return OnNetworkReconnectSuccess();
+            OnNetworkReconnectSuccess();
+            break;
         case WORLD_DISCONNECTED:
-            return OnNetworkDisconnected(false);
-        case PACKAGE_UPD:
-            if (const auto change = payload.GetShared<Defines::ItemChangedUpd>()) SolveItemChange(change);
-            return;
+            OnNetworkDisconnected(/*force=*/false);
+            break;
+        case REPLACE_LOGOUT:
+            // The account has signed in elsewhere. The payload is the server's command.
+            if (!payload.Empty()) {
+                m_isSignedInElsewhere = true;
+                Disconnect(/*force=*/false);
+            }
+            break;
+
+        // ---- The space
+        case ENTER_WORLD_SUCCESS:
+            if (const auto entry = payload.GetShared<Defines::EnterWorldUpd>())
+                SolveEnterWorldUpd(*entry, GetTimeStamp());
+            break;
+        case SPACE_CHANGE_UPD:
+            if (const auto change = payload.GetShared<Defines::SpaceChangedUpd>()) {
+                CurSpaceCopyId = change->CurrentSpaceCopyId;
+                SetSpaceParam(change->SpaceParam, /*isUpdate=*/true);
+            }
+            break;
         case AREA_UPD:
             if (const auto areas = payload.GetShared<Defines::AreaUpd>()) {
                 if (areas->LeaveArea) Raise(NetworkEvent::AreaLeave, areas->LeaveArea);
@@ -78,92 +110,100 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
                 Raise(NetworkEvent::AreaEnter, areas->EnterArea);
                 Raise(NetworkEvent::AreaUpd, areas->UpdArea);
             }
-            return;
-        case CLEAR_NEAR_BY_UPD:
-            return RemoveAllNearby();
-        case INTIMACY_DO_UPD:
-            if (const auto act = payload.GetShared<Defines::IntimacyDoUpd>()) {
-                const auto player = [](const std::shared_ptr<Defines::ObjectID>& id) {
-                    const bool isPlayer = id && id->Type == EnumGameObjectType::Player;
-                    return isPlayer ? NetworkSetting::Instance()->GetPlayer(id->Id) : nullptr;
-                };
-                if (const auto source = player(act->Src)) source->ReceiveIntimacyDoUpdSrc(act->ActName);
-                if (const auto target = player(act->Dst)) target->ReceiveIntimacyDoUpdDst(act->ActName);
-            }
-            return;
+            break;
+        case PACKAGE_UPD:
+            if (const auto change = payload.GetShared<Defines::ItemChangedUpd>()) SolveItemChange(change);
+            break;
         case NOTIFY_MSG_UPD:
             if (const auto notice = payload.GetShared<Defines::NotifyMsgUpd>())
                 Raise(NetworkEvent::NotifyMsg,
                       std::make_shared<NotifyMsg>(
                           NotifyMsg{NotifyType(notice->Type), notice->Message, notice->WorldId}));
-            return;
-        case SPACE_CHANGE_UPD:
-            if (const auto change = payload.GetShared<Defines::SpaceChangedUpd>()) {
-                CurSpaceCopyId = change->CurrentSpaceCopyId;
-                SetSpaceParam(change->SpaceParam, true);
-            }
-            return;
+            break;
+
+        // ---- Players and NPCs nearby
         case NEARBY_PLAYER_ENTER:
             if (const auto player = payload.GetShared<Defines::PlayerInfo>()) SolveNearbyPlayerEnter(player);
-            return;
+            break;
         case NEARBY_PLAYER_LEAVE:
             if (const auto player = payload.GetShared<Defines::PlayerInfo>()) SolveNearbyPlayerLeave(player);
-            return;
+            break;
         case NEARBY_NPC_ADD:
-            if (const auto npc = payload.GetShared<Defines::NpcInfo>()) {
-                const auto known = NetworkSetting::Instance()->GetNpc(npc->Id);
-                const bool same = known && known->Info() && known->Info()->LocalSkinID == npc->SkinID();
-                npc->LocalSkinID = npc->SkinID();
-                SolveNearbyNpcAdd(npc, !same);
-            }
-            return;
+            if (const auto npc = payload.GetShared<Defines::NpcInfo>()) OnNpcEntered(npc);
+            break;
         case NEARBY_NPC_DELETE:
             if (const auto npc = payload.GetShared<Defines::NpcInfo>()) SolveNearbyNpcDelete(npc);
-            return;
-        case REPLACE_LOGOUT:
-            if (!payload.Empty()) {
-                isReplaceLogout = true;
-                Disconnect(false);
-            }
-            return;
+            break;
+        case CLEAR_NEAR_BY_UPD:
+            RemoveAllNearby();
+            break;
+        case INTIMACY_DO_UPD:
+            if (const auto gesture = payload.GetShared<Defines::IntimacyDoUpd>()) ShowGesture(*gesture);
+            break;
         default:
-            return;
+            break;
     }
+}
+
+void NetworkManager::OnNpcEntered(const NpcRecord& npc) {
+    const int32_t skin = npc->SkinID();
+    const auto known = NetworkSetting::Instance()->GetNpc(npc->Id);
+    const bool showsSkin = known && known->Info() && known->Info()->LocalSkinID == skin;
+    npc->LocalSkinID = skin;
+    SolveNearbyNpcAdd(npc, /*skinChanged=*/!showsSkin);
 }
 
 // ---- Entering a space
 
-void NetworkManager::SolveEnterWorldUpd(const Defines::EnterWorldUpd& msg, uint64_t timeStamp) {
-    const std::shared_ptr<Defines::PlayerInfo> player = msg.Player;
+namespace {
+
+bool IsSameWorld(const std::shared_ptr<Defines::WorldInfo>& a, const std::shared_ptr<Defines::WorldInfo>& b) {
+    if (a && b) return a->Id == b->Id;
+    return !a && !b;
+}
+
+/// Describes the entry to the listeners. All fields are empty if the player has left the world.
+std::shared_ptr<NetworkEventMessage> MakeEntryMessage(const Defines::EnterWorldUpd& entry) {
+    const auto message = std::make_shared<NetworkEventMessage>();
+    if (!entry.World) return message;
+    message->world = entry.World->Name.value_or("");
+    message->space = entry.Space ? entry.Space->Name.value_or("") : "";
+    message->spaceId = entry.Space ? entry.Space->Id : 0;
+    // Listeners copy this field, but it's always empty.
+    message->playerCG = "";
+    message->resourceName = entry.ResourcesName;
+    message->resourceDir = entry.ResourcesDir;
+    return message;
+}
+
+}  // namespace
+
+/// Stores the data of the space that the local player has entered, and raises the events for it. An entry
+/// without a world means that the player has left the last one.
+void NetworkManager::SolveEnterWorldUpd(const Defines::EnterWorldUpd& entry, uint64_t timeStamp) {
+    const std::shared_ptr<Defines::PlayerInfo> player = entry.Player;
     enterWorldSpacePlayerInfo = player;
     enterWorldSpaceTimestamp = timeStamp;
     CurrentSpaceInitVar = player ? player->Pool : nullptr;
-    SetSpaceParam(msg.CurrentSpaceInitParams, false);
-    forbidCnt = msg.ForbidCnt;
-    unForbidTime = msg.UnForbidTime;
+    SetSpaceParam(entry.CurrentSpaceInitParams, /*isUpdate=*/false);
+    forbidCnt = entry.ForbidCnt;
+    unForbidTime = entry.UnForbidTime;
     if (player) OnLocalPlayerEntered(*player);
 
-    const bool sameWorld =
-        CurrentWorld && msg.World ? CurrentWorld->Id == msg.World->Id : !CurrentWorld && !msg.World;
-    CurrentWorld = msg.World;
-    CurrentSpace = msg.Space;
+    const bool isSameWorld = IsSameWorld(CurrentWorld, entry.World);
+    CurrentWorld = entry.World;
+    CurrentSpace = entry.Space;
     m_hasLeftWorld = false;
-    InitPosition = msg.InitPosition;
-    if (msg.InitRotation) InitRotation = msg.InitRotation;
+    InitPosition = entry.InitPosition;
+    if (entry.InitRotation) InitRotation = entry.InitRotation;
 
-    const auto entered = std::make_shared<NetworkEventMessage>();
-    if (CurrentWorld) {
-        entered->world = CurrentWorld->Name.value_or("");
-        entered->space = CurrentSpace ? CurrentSpace->Name.value_or("") : "";
-        entered->spaceId = CurrentSpace ? CurrentSpace->Id : 0;
-        entered->playerCG = "";
-        entered->resourceName = msg.ResourcesName;
-        entered->resourceDir = msg.ResourcesDir;
-    }
-    if (sameWorld)
-        Raise(NetworkEvent::SwitchScene, entered);
+    const auto message = MakeEntryMessage(entry);
+    if (isSameWorld)
+        Raise(NetworkEvent::SwitchScene, message);
+    else if (CurrentWorld)
+        Raise(NetworkEvent::EnterWorld, message);
     else
-        Raise(CurrentWorld ? NetworkEvent::EnterWorld : NetworkEvent::LeaveWorld, entered);
+        Raise(NetworkEvent::LeaveWorld, message);
 }
 
 /// Raises events for the local player's possessions, tasks and animations, and stores the ids of the player's
@@ -173,6 +213,8 @@ void NetworkManager::OnLocalPlayerEntered(const Defines::PlayerInfo& player) {
     MySpaceId = player.SelfSpaceId;
     Raise(NetworkEvent::CurrencyUpd, std::make_shared<Defines::CurrencyMap>(player.Currency));
     if (player.PackItems) Raise(NetworkEvent::PackageEnterWorldUpd, player.PackItems);
+    // Tasks and activities have two events each: one with the client's record, and one with the same data as
+    // a protocol message.
     if (player.Task) {
         Raise(NetworkEvent::TaskListQELBase, player.Task);
         Raise(NetworkEvent::TaskList, BasicTypeConvert::ToMsgTask(player.Task));
@@ -186,23 +228,34 @@ void NetworkManager::OnLocalPlayerEntered(const Defines::PlayerInfo& player) {
     if (const auto& me = GlobalData::Instance().Me) me->SetMiscProp();
 }
 
-void NetworkManager::SetSpaceParam(const std::string& spaceParam, bool isUpdate) {
-    if (isUpdate) Raise(NetworkEvent::SpaceChangeUpd, spaceParam);
-    CurrentSpaceInitParams = spaceParam;
-    // `spaceParam` is empty if the space has no variables.
-    if (isUpdate && CurrentSpace && !spaceParam.empty()) {
-        engine::CatchAndLog("Space parameters", [&] {
-            const engine::JsonData param = engine::JsonData::Parse(spaceParam);
-            const engine::JsonData* variables = param.GetValue("AllVars");
-            if (!variables) return;
-            if (!CurrentSpace->Pool) CurrentSpace->Pool = std::make_shared<VarPool>();
-            for (const auto& [name, value] : variables->Members())
-                CurrentSpace->Pool->AllVars[name] =
-                    std::make_shared<VarObj>(value.ToString(), true, true, true);
-        });
+namespace {
+
+/// Sets the variables that `json` lists under "AllVars". Other variables stay as they are.
+void UpdateVariables(Defines::SpaceInfo& space, const std::string& json) {
+    const engine::JsonData param = engine::JsonData::Parse(json);
+    const engine::JsonData* variables = param.GetValue("AllVars");
+    if (!variables) return;
+    if (!space.Pool) space.Pool = std::make_shared<VarPool>();
+    for (const auto& [name, value] : variables->Members()) {
+        space.Pool->AllVars[name] = std::make_shared<VarObj>(value.ToString(), /*toOwnerClient=*/true,
+                                                             /*toOtherClient=*/true, /*toDb=*/true);
     }
+}
+
+}  // namespace
+
+/// Stores the variables of the current space. `variables` has them as JSON, and is empty if there are none.
+/// `isUpdate` is false when the player enters the space, and true for later changes.
+void NetworkManager::SetSpaceParam(const std::string& variables, bool isUpdate) {
+    if (isUpdate) Raise(NetworkEvent::SpaceChangeUpd, variables);
+    CurrentSpaceInitParams = variables;
+
+    const bool hasNewVariables = isUpdate && !variables.empty();
+    if (hasNewVariables && CurrentSpace)
+        engine::CatchAndLog("Space parameters", [&] { UpdateVariables(*CurrentSpace, variables); });
+
     engine::CatchAndLog("Space parameters",
-                        [&] { engine::Preferences::Get().SetText("SpaceParam", spaceParam); });
+                        [&] { engine::Preferences::Get().SetText("SpaceParam", variables); });
 }
 
 std::string NetworkManager::VarsToJson(const VarPool::VarMap& AllVars,
@@ -214,6 +267,7 @@ std::string NetworkManager::VarsToJson(const VarPool::VarMap& AllVars,
 
 void NetworkManager::SolveItemChange(const std::shared_ptr<Defines::ItemChangedUpd>& change) {
     Raise(NetworkEvent::ScItemChangeUpdQELBase, change);
+    // Other listeners expect the same data as a protocol message.
     const auto message = std::make_shared<Vask::SCMsgItemChangeUpd>();
     message->set_item_id(change->ItemId);
     message->set_change_num(change->ChangedNum);
@@ -228,17 +282,28 @@ void NetworkManager::OnNetworkReconnecting() { Raise(NetworkEvent::Reconnecting)
 void NetworkManager::OnNetworkReconnectSuccess() { Raise(NetworkEvent::ReconnectSussess); }
 
 void NetworkManager::OnNetworkDisconnected(bool force) {
+    // Read this before ClearSession() resets it.
+    const bool wasSignedInElsewhere = m_isSignedInElsewhere;
+    ClearSession();
+
+    // `force` is true if the client itself ends the session. That raises no event.
+    if (force) return;
+    Raise(NetworkEvent::Disconnect, wasSignedInElsewhere ? "ReplaceLogout" : "ReConnect Failed");
+}
+
+void NetworkManager::ClearSession() {
     GlobalData::Instance().CurrentUser = nullptr;
     CurrentWorld = nullptr;
     CurrentSpace = nullptr;
-    MySpaceCopyId = MySpaceId = 0;
+    MySpaceCopyId = 0;
+    MySpaceId = 0;
     SvrTimestamp = 0;
     InitPosition = {};
-    const bool replaced = std::exchange(isReplaceLogout, false);
-    if (!force) Raise(NetworkEvent::Disconnect, replaced ? "ReplaceLogout" : "ReConnect Failed");
+    m_isSignedInElsewhere = false;
 }
 
 void NetworkManager::ResetLogin() {
+    // Without a registry there's nothing to remove. Don't create one only for that.
     if (NetworkSetting::IsInstanceValid()) RemoveAllNearby();
 }
 

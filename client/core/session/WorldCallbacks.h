@@ -21,24 +21,30 @@ inline auto StatusOnly(NetworkManager::Answer answer) {
     };
 }
 
-/// Returns a callback that passes the record to `go` after a success, and the status to `answer` after a
-/// failure. `go` has to call `answer` itself.
-template <typename Answer, typename Go>
-auto OnSuccess(Answer answer, Go go) {
-    return [answer = std::move(answer), go = std::move(go)](int32_t status, const auto&... record) {
-        if (status == 0) return go(record...);
-        answer(NetworkErrorCode(status), {});
+/// Returns a callback that passes the record to `useRecord` after a success, and the status to `answer` after
+/// a failure. `useRecord` has to call `answer` itself.
+template <typename Answer, typename UseRecord>
+auto OnSuccess(Answer answer, UseRecord useRecord) {
+    return [answer = std::move(answer), useRecord = std::move(useRecord)](int32_t status,
+                                                                          const auto&... record) {
+        if (status == 0)
+            useRecord(record...);
+        else
+            answer(NetworkErrorCode(status), /*result=*/{});
     };
 }
 
 /// Returns a callback for requests that contain a character's name. It passes the status to `answer` and,
 /// after a failure, also the forbidden words in the name: "[a,b]".
 inline auto WithRefusedWords(NetworkManager::Answer answer) {
-    return [answer = std::move(answer)](int32_t status, const auto& record) {
-        if (status == 0) return answer(NetworkErrorCode::Success, std::nullopt);
-        const bool any = record && record->SensitiveWords;
-        answer(NetworkErrorCode(status),
-               "[" + (any ? engine::Join(*record->SensitiveWords, ",") : std::string()) + "]");
+    return [answer = std::move(answer)](int32_t status, const auto& response) {
+        if (status == 0) {
+            answer(NetworkErrorCode::Success, std::nullopt);
+            return;
+        }
+        const bool hasWords = response && response->SensitiveWords;
+        const std::string words = hasWords ? engine::Join(*response->SensitiveWords, ",") : "";
+        answer(NetworkErrorCode(status), "[" + words + "]");
     };
 }
 

@@ -33,6 +33,16 @@ float FreeMegabytes() {
     return static_cast<float>(DeviceInterface::Instance()->GetFreeDiskSpace()) / Kilobyte / Kilobyte;
 }
 
+/// Returns whether there is a server for cloud control, the remote configuration. Without it, the client
+/// can't find out what to download.
+bool HasCloudServer() {
+    const auto environment =
+        ServiceManager::Get<Environment::Protocol::IEnvironmentManager>()->CurEnvironmentConfig();
+    return environment && !environment->cloudcontrol_ip.empty();
+}
+
+/// Tells the user that a step of the start has failed, and calls `answer` with whether to try again. `error`
+/// is the message of a failed update, or empty.
 void AskToTryAgain(Question& question, const std::string& error, std::function<void(bool)> answer) {
     const Lang& lang = Lang::Instance();
     const bool isFull = error.find("Disk full") != error.npos;
@@ -45,43 +55,52 @@ void AskToTryAgain(Question& question, const std::string& error, std::function<v
                  std::move(answer));
 }
 
+/// Reports that the user has refused the update, and quits the application.
 void CancelAndQuit(const std::shared_ptr<HotFix::UserChooseHotFixUpdate>& offer) {
     ReportAndQuit({"00b001", "0"}, [offer] { offer->CancelUpdate(); });
+}
+
+/// Reports that the user quits because of an error, and the number of attempts. Then calls `quit` and quits
+/// the application.
+void ReportErrorAndQuit(int retryTimes, std::function<void()> quit = nullptr) {
+    ReportAndQuit({"00d001", "0", "00d002", engine::ToText(retryTimes)}, std::move(quit));
 }
 
 }  // namespace
 
 std::shared_ptr<CheckHotfixUpdate> CheckHotfixUpdate::Create() {
     const auto check = std::make_shared<CheckHotfixUpdate>();
-    const auto environment =
-        ServiceManager::Get<Environment::Protocol::IEnvironmentManager>()->CurEnvironmentConfig();
-    // Without the server for cloud control, the remote configuration, the client can't find out what to
-    // download.
-    if (!environment || environment->cloudcontrol_ip.empty()) {
+    // Without a server that says what to download, there is nothing to do.
+    if (HasCloudServer())
+        check->Start();
+    else
         check->m_isDone = true;
-        return check;
-    }
-    check->m_manager = ServiceManager::Get<HotFix::Protocol::IHotFixManager>();
-    const std::weak_ptr<CheckHotfixUpdate> weak = check;
-    const auto safely = [weak](auto method) {
-        return [weak, method](const auto&... value) {
-            if (const auto self = weak.lock()) ((*self).*method)(value...);
-        };
-    };
-    check->m_manager->Init(
-        [weak] {
-            ServiceManager::Get<ILoadingService>()->Close();
-            if (const auto self = weak.lock()) self->m_isDone = true;
-        },
-        safely(&CheckHotfixUpdate::OnOffer), safely(&CheckHotfixUpdate::OnError),
-        [](float value) { ServiceManager::Get<ILoadingService>()->Refresh(value); },
-        [](float kilobytes) {
-            ServiceManager::Get<ILoadingService>()->Open(Loading::LoadingMode::HotfixUpdate, 0,
-                                                         kilobytes / Kilobyte, nullptr);
-            LoggerUtils::Log("##### Need Updata:" + engine::folders::Persistent());
-        });
-    check->m_manager->StartHotFix();
     return check;
+}
+
+void CheckHotfixUpdate::Start() {
+    // The manager keeps these callbacks, and may call them when the check no longer exists.
+    const std::weak_ptr<CheckHotfixUpdate> weak = weak_from_this();
+    const auto onFinish = [weak] {
+        ServiceManager::Get<ILoadingService>()->Close();
+        if (const auto self = weak.lock()) self->m_isDone = true;
+    };
+    const auto onOffer = [weak](const Offer& offer) {
+        if (const auto self = weak.lock()) self->OnOffer(offer);
+    };
+    const auto onError = [weak](const Failure& failure) {
+        if (const auto self = weak.lock()) self->OnError(failure);
+    };
+    const auto onProgress = [](float value) { ServiceManager::Get<ILoadingService>()->Refresh(value); };
+    const auto onDownloadStart = [](float kilobytes) {
+        ServiceManager::Get<ILoadingService>()->Open(Loading::LoadingMode::HotfixUpdate, /*cur=*/0,
+                                                     kilobytes / Kilobyte, /*extra=*/nullptr);
+        LoggerUtils::Log("##### Need Updata:" + engine::folders::Persistent());
+    };
+
+    m_manager = ServiceManager::Get<HotFix::Protocol::IHotFixManager>();
+    m_manager->Init(onFinish, onOffer, onError, onProgress, onDownloadStart);
+    m_manager->StartHotFix();
 }
 
 CheckHotfixUpdate::~CheckHotfixUpdate() {
@@ -89,10 +108,13 @@ CheckHotfixUpdate::~CheckHotfixUpdate() {
 }
 
 void CheckHotfixUpdate::OnOffer(const Offer& offer) {
-    const float free = FreeMegabytes(), total = offer->TotalSize() / Kilobyte;
+    const float free = FreeMegabytes();
+    const float total = offer->TotalSize() / Kilobyte;
     LoggerUtils::LogWarning(engine::Format("CheckHotfixUpdate热更存储空间,剩余{0}||总共{1}", free, total));
+
     // The disk needs room only for the files that are still missing, not for the complete packages.
-    if (free <= offer->UpdateSize() / Kilobyte)
+    const float missing = offer->UpdateSize() / Kilobyte;
+    if (free <= missing)
         AskForDiskSpace(offer);
     else if (DeviceInterface::Instance()->CheckNet() == engine::Reachability::LocalNetwork)
         Accept(offer);
@@ -106,51 +128,71 @@ void CheckHotfixUpdate::AskForDiskSpace(const Offer& offer) {
         FullDisk::StartTitle,
         engine::Format(FullDisk::NoUpdate, engine::ToText(FreeMegabytes(), 2), engine::ToText(missing, 2)),
         Question::Type::TwoChoosen, "取消", "下载");
-    // Check again, since the user may have freed disk space while the window was open.
-    window.onConfirmClick() += {shared_from_this(), [this, offer, missing] {
-                                    if (FreeMegabytes() > missing) Accept(offer);
-                                }};
-    window.onCancelClick() += {shared_from_this(), [this, offer] {
-                                   const Offer refused = offer;
-                                   m_question.Close();
-                                   CancelAndQuit(refused);
-                               }};
+
+    // Check again, since the user may have freed disk space while the window was open. If there still isn't
+    // enough, the window stays open.
+    const auto onConfirm = [this, offer, missing] {
+        if (FreeMegabytes() > missing) Accept(offer);
+    };
+    const auto onCancel = [this, offer] {
+        // Copy the offer, because Close() destroys the window with this lambda.
+        const Offer refused = offer;
+        m_question.Close();
+        CancelAndQuit(refused);
+    };
+    window.onConfirmClick() += {shared_from_this(), onConfirm};
+    window.onCancelClick() += {shared_from_this(), onCancel};
 }
 
 void CheckHotfixUpdate::ConfirmMobileData(const Offer& offer) {
+    const std::string megabytes = engine::ToText(offer->UpdateSize() / Kilobyte, 2);
+    const auto onAnswer = [this, offer](bool download) {
+        if (download)
+            Accept(offer);
+        else
+            CancelAndQuit(offer);
+    };
     m_question.Ask("资源下载",
                    engine::Format("当前不是wifi环境，更新需消耗{0}MB流量，是否更新？(建议您在wifi环境下更新，"
                                   "点击取消将退出应用)",
-                                  engine::ToText(offer->UpdateSize() / Kilobyte, 2)),
-                   "取消", "下载", [this, offer](bool load) { load ? Accept(offer) : CancelAndQuit(offer); });
+                                  megabytes),
+                   "取消", "下载", onAnswer);
 }
 
 void CheckHotfixUpdate::Accept(const Offer& offer) {
+    // Copy the offer: it may belong to a lambda of the window that Close() destroys.
     const Offer accepted = offer;
     m_question.Close();
+    // Report that the user has accepted the download.
     Report::ReportEnterWorld({"00b001", "1"});
     accepted->StartUpdate();
 }
 
 void CheckHotfixUpdate::OnError(const Failure& failure) {
     LoggerUtils::LogError("HotFix_OnError - " + failure->errorMessage);
-    AskToTryAgain(m_question, failure->errorMessage, [failure](bool again) {
-        if (!again) {
-            return ReportAndQuit({"00d001", "0", "00d002", engine::ToText(failure->RetryTimes())},
-                                 [failure] { failure->StopUpdate(); });
+
+    const auto onAnswer = [failure](bool tryAgain) {
+        if (!tryAgain) {
+            ReportErrorAndQuit(failure->RetryTimes(), [failure] { failure->StopUpdate(); });
+            return;
         }
+
         failure->StartRetry();
+        // The update asks cloud control what to download, so it needs that connection.
         const auto cloud = ServiceManager::Get<ICloudControllerManager>();
         if (!cloud->IsStarted()) cloud->Reconnect();
-    });
+    };
+    AskToTryAgain(m_question, failure->errorMessage, onAnswer);
 }
 
-std::shared_ptr<HotfixUpdateErrorWindow> HotfixUpdateErrorWindow::Create(int nRetryTimes) {
+std::shared_ptr<HotfixUpdateErrorWindow> HotfixUpdateErrorWindow::Create(int retryTimes) {
     const auto check = std::make_shared<HotfixUpdateErrorWindow>();
-    AskToTryAgain(check->m_question, "", [self = check.get(), nRetryTimes](bool again) {
-        self->m_isDone = again;
-        if (!again) ReportAndQuit({"00d001", "0", "00d002", engine::ToText(nRetryTimes)});
-    });
+    // The question closes when the check is destroyed, so a plain pointer is enough.
+    const auto onAnswer = [self = check.get(), retryTimes](bool tryAgain) {
+        self->m_isDone = tryAgain;
+        if (!tryAgain) ReportErrorAndQuit(retryTimes);
+    };
+    AskToTryAgain(check->m_question, /*error=*/"", onAnswer);
     return check;
 }
 

@@ -21,6 +21,7 @@ private:
     using Offer = std::shared_ptr<HotFix::UserChooseHotFixUpdate>;
     using Failure = std::shared_ptr<HotFix::HotfixUpdateError>;
 
+    void Start();
     void OnOffer(const Offer& offer);
     void AskForDiskSpace(const Offer& offer);
     void ConfirmMobileData(const Offer& offer);
@@ -36,8 +37,8 @@ private:
 class HotfixUpdateErrorWindow final : public APPFramework::Utility::CheckProcedure,
                                       public std::enable_shared_from_this<HotfixUpdateErrorWindow> {
 public:
-    /// Opens the window. `nRetryTimes` is only used for the report that is sent when the user quits.
-    static std::shared_ptr<HotfixUpdateErrorWindow> Create(int nRetryTimes);
+    /// Opens the window. `retryTimes` is only used for the report that is sent when the user quits.
+    static std::shared_ptr<HotfixUpdateErrorWindow> Create(int retryTimes);
 
 private:
     Vask::Internal::UI::Question m_question;

@@ -12,13 +12,25 @@ using APPFramework::Utility::LoggerUtils;
 using QEL::Login::EventType;
 using QEL::Login::ILoginService;
 
+namespace {
+
+/// Returns the message of the event OnLoginFail; an empty text if it has none.
+std::string MessageOf(const engine::Payload& data) {
+    if (const auto* error = data.Get<QEL::Login::LoginError>()) return error->second;
+    if (const auto* text = data.Get<std::string>()) return *text;
+    return "";
+}
+
+}  // namespace
+
 bool CheckLogin::IsRefusal(const std::string& failure) {
     try {
         const auto facts = engine::JsonData::Parse(failure);
         const int64_t status = facts.GetValue("status_code", int64_t{0});
         // A response with a success status (2xx) is a refusal only if its message is a JSON object: the
         // server sends most refusals like that.
-        if (status / 100 == 2) return engine::JsonData::Parse(facts.GetValue("message", "")).IsObject();
+        const bool isSuccessStatus = status / 100 == 2;
+        if (isSuccessStatus) return engine::JsonData::Parse(facts.GetValue("message", "")).IsObject();
         return RestApi::Protocol::IsPermanentError(status);
     } catch (const engine::JsonError&) {
         return false;
@@ -45,35 +57,54 @@ void CheckLogin::RemoveListener() {
 
 void CheckLogin::OnLoginEvent(EventType eventType, const engine::Payload& data) {
     LoggerUtils::Log("test login:" + engine::EnumName(eventType));
-    if (eventType == EventType::AnonymousLogin) m_asVisitor = true;
-    if (eventType == EventType::OnLoginSucceed) {
-        RemoveListener();
-        m_error.Close();
-        m_isDone = true;
-        MetaEntrance::Instance()->errorTipsReal.clear();
-        errorMessage.clear();
-    } else if (eventType == EventType::OnLoginFail) {
-        LoggerUtils::Log("Balcony: " + engine::EnumName(eventType), "RECTag");
-        errorMessage.clear();
-        if (const auto* error = data.Get<QEL::Login::LoginError>())
-            errorMessage = error->second;
-        else if (const auto* text = data.Get<std::string>())
-            errorMessage = *text;
-        // If the user tries again after a failed sign-in as a visitor, sign in as a visitor again. But if the
-        // server has refused the visitor, let the user choose how to sign in.
-        const bool asVisitor = std::exchange(m_asVisitor, false) && !IsRefusal(errorMessage);
-        const auto again = [service = m_service, asVisitor] {
-            if (asVisitor)
-                service->EventCenter().Send(EventType::AnonymousLogin);
-            else
-                service->Login();
-        };
-        if (data.Empty())
-            m_error.OpenClosed(again);
-        else
-            m_error.Open(errorMessage, again);
-        LoggerUtils::LogError("[Vask] LoginFailed:" + MetaEntrance::Instance()->errorTipsReal);
+    switch (eventType) {
+        case EventType::AnonymousLogin:
+            m_asVisitor = true;
+            break;
+        case EventType::OnLoginSucceed:
+            OnSuccess();
+            break;
+        case EventType::OnLoginFail:
+            OnFailure(data);
+            break;
+        default:
+            break;
     }
+}
+
+void CheckLogin::OnSuccess() {
+    RemoveListener();
+    m_error.Close();
+    m_isDone = true;
+    MetaEntrance::Instance()->errorTipsReal.clear();
+    errorMessage.clear();
+}
+
+/// Shows why the sign-in has failed, and lets the user try again. `data` is empty if there is no message, for
+/// example because the user has closed the login window.
+void CheckLogin::OnFailure(const engine::Payload& data) {
+    LoggerUtils::Log("Balcony: " + engine::EnumName(EventType::OnLoginFail), "RECTag");
+
+    errorMessage = MessageOf(data);
+
+    // If the user tries again after a failed sign-in as a visitor, sign in as a visitor again. But if the
+    // server has refused the visitor, let the user choose how to sign in.
+    const bool wasVisitor = m_asVisitor;
+    m_asVisitor = false;
+    const bool staysVisitor = wasVisitor && !IsRefusal(errorMessage);
+    const auto tryAgain = [service = m_service, staysVisitor] {
+        if (staysVisitor)
+            service->EventCenter().Send(EventType::AnonymousLogin);
+        else
+            service->Login();
+    };
+
+    if (data.Empty())
+        m_error.OpenClosed(tryAgain);
+    else
+        m_error.Open(errorMessage, tryAgain);
+    // `errorTipsReal` is the reason if the developers' sandbox couldn't be reached, otherwise empty.
+    LoggerUtils::LogError("[Vask] LoginFailed:" + MetaEntrance::Instance()->errorTipsReal);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

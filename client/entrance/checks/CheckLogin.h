@@ -27,6 +27,8 @@ public:
 
 private:
     void OnLoginEvent(QEL::Login::EventType eventType, const engine::Payload& data);
+    void OnSuccess();
+    void OnFailure(const engine::Payload& data);
 
     std::shared_ptr<QEL::Login::ILoginService> m_service;
     LoginErrorWindow m_error;

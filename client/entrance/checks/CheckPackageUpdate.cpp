@@ -37,6 +37,32 @@ using RestApi::Protocol::RestApiManager;
 using Vask::Internal::UI::VaskUI;
 using Vask::Internal::UI::VersionWindow;
 
+namespace {
+
+/// Downloads the new version of the application, and returns the path of its file. Throws an exception if the
+/// download fails or the file is damaged.
+engine::Task<std::string> DownloadPackage(std::shared_ptr<const Config::Define::VersionData> version,
+                                          std::shared_ptr<ILoadingService> loading) {
+    const std::string target =
+        engine::folders::Persistent() + "/" + CheckPackageUpdate::FileNameOf(version->AppUrl);
+    LoggerUtils::LogWarning(version->AppUrl);
+    LoggerUtils::LogWarning(target);
+
+    const auto loader = HttpFileLoader::Create(version->AppUrl, target);
+    loader->RegiestProcessCallback([loading](float progress) { loading->Refresh(progress); });
+    co_await loader;
+    if (!loader->ErrorMessage.empty()) throw std::runtime_error(loader->ErrorMessage);
+
+    const bool isIntact = APPFramework::Utility::FileUtils::CheckFileMD5(target, version->AppMD5);
+    if (!isIntact) {
+        engine::files::Remove(target);
+        throw std::runtime_error("The downloaded package doesn't match its checksum");
+    }
+    co_return target;
+}
+
+}  // namespace
+
 std::shared_ptr<CheckPackageUpdate> CheckPackageUpdate::Create() {
     const auto check = std::make_shared<CheckPackageUpdate>();
     check->RequestVersion();
@@ -50,27 +76,41 @@ void CheckPackageUpdate::RequestVersion() {
     body["device"] = DeviceInterface::Instance()->GetSystemModel();
     body["channel_id"] = GlobalData::Instance().channel;
     body["version"] = DeviceInterface::Instance()->GetAppVersion();
-    const std::string text = body.Write(), url = HttpProtocol::VERSION_UPDATE();
-    LoggerUtils::Log(text);
+    const std::string request = body.Write();
+    const std::string url = HttpProtocol::VERSION_UPDATE();
+    LoggerUtils::Log(request);
+
+    // The caller may have dropped the check when the response arrives.
     const std::weak_ptr<CheckPackageUpdate> weak = weak_from_this();
-    const auto answered = [weak](int64_t, const engine::HttpHeaders&, const std::string& answer) {
-        if (const auto self = weak.lock()) self->OnAnswer(answer);
+    const auto onResponse = [weak](int64_t, const engine::HttpHeaders&, const std::string& response) {
+        if (const auto self = weak.lock()) self->OnAnswer(response);
     };
-    const auto failed = [weak, text, url](int64_t, const std::string& message) {
+    const auto onFailure = [weak, request, url](int64_t, const std::string& message) {
+        // "cuowu" is Chinese for error, "shuju" for data.
         LoggerUtils::LogWarning("cuowu" + message);
-        LoggerUtils::LogWarning("shuju" + text + url);
-        if (const auto self = weak.lock()) self->m_isDone = self->m_failed = true;
+        LoggerUtils::LogWarning("shuju" + request + url);
+        if (const auto self = weak.lock()) {
+            self->m_failed = true;
+            self->m_isDone = true;
+        }
     };
-    constexpr int Seconds = 15;
-    App::Instance()->StartTask(RestApiManager::_http(url, "POST", text, {}, answered, failed, Seconds, true));
+
+    constexpr int TimeoutSeconds = 15;
+    constexpr bool WithAccount = true;
+    App::Instance()->StartTask(RestApiManager::_http(url, "POST", request, /*reqHeaders=*/{}, onResponse,
+                                                     onFailure, TimeoutSeconds, WithAccount));
 }
 
 void CheckPackageUpdate::OnAnswer(const std::string& answer) {
     m_version->ParseJson(answer);
     m_failed = m_version->ErrorCode != 0;
-    if (m_version->HasUpdate) return Offer();
-    Report::ReportEnterWorld({"003001", "0"});
-    m_isDone = true;
+    if (m_version->HasUpdate) {
+        Offer();
+    } else {
+        // Report that there is no newer version.
+        Report::ReportEnterWorld({"003001", "0"});
+        m_isDone = true;
+    }
 }
 
 void CheckPackageUpdate::Offer() {
@@ -79,18 +119,21 @@ void CheckPackageUpdate::Offer() {
         engine::Resources::Load<engine::Template>(MetaCore::AssetsCenter::GetAssetsPath("UI/UpdateWindow"));
     m_offer = engine::Instantiate(prefab->Root());
     VaskUI::Instance()->Open(m_offer.Get());
+
+    const auto onConfirm = [this] {
+        ServiceManager::Get<ILoadingService>()->Open(
+            Loading::LoadingMode::PackageUpdate, /*cur=*/0, /*total=*/0,
+            std::make_shared<Loading::OpenExtra_PackageUpdate>(m_version));
+        App::Instance()->StartTask(Download(shared_from_this()));
+        CloseOffer();
+    };
+    const auto onCancel = [this] {
+        m_isDone = true;
+        CloseOffer();
+    };
     const auto window = m_offer->GetComponent<VersionWindow>();
-    window->onConfirmClick += {shared_from_this(), [this] {
-                                   ServiceManager::Get<ILoadingService>()->Open(
-                                       Loading::LoadingMode::PackageUpdate, 0, 0,
-                                       std::make_shared<Loading::OpenExtra_PackageUpdate>(m_version));
-                                   App::Instance()->StartTask(Download(shared_from_this()));
-                                   CloseOffer();
-                               }};
-    window->onCancelClick += {shared_from_this(), [this] {
-                                  m_isDone = true;
-                                  CloseOffer();
-                              }};
+    window->onConfirmClick += {shared_from_this(), onConfirm};
+    window->onCancelClick += {shared_from_this(), onCancel};
     window->InitWindow(*m_version);
 }
 
@@ -111,39 +154,32 @@ std::string CheckPackageUpdate::FileNameOf(const std::string& url) {
 
 engine::Task<> CheckPackageUpdate::Download(std::shared_ptr<CheckPackageUpdate> self) {
     const auto loading = ServiceManager::Get<ILoadingService>();
-    std::string target;
+    std::string package;
     try {
-        target = engine::folders::Persistent() + "/" + FileNameOf(self->m_version->AppUrl);
-        LoggerUtils::LogWarning(self->m_version->AppUrl);
-        LoggerUtils::LogWarning(target);
-        const auto loader = HttpFileLoader::Create(self->m_version->AppUrl, target);
-        loader->RegiestProcessCallback([loading](float done) { loading->Refresh(done); });
-        co_await loader;
-        if (!loader->ErrorMessage.empty()) throw std::runtime_error(loader->ErrorMessage);
-        if (!APPFramework::Utility::FileUtils::CheckFileMD5(target, self->m_version->AppMD5)) {
-            engine::files::Remove(target);
-            throw std::runtime_error("The downloaded package doesn't match its checksum");
-        }
+        engine::Task<std::string> download = DownloadPackage(self->m_version, loading);
+        package = co_await std::move(download);
     } catch (const std::exception& error) {
         engine::LogException("Package update", error);
         self->AskToTryAgain();
         co_return;
     }
+
     loading->Refresh(1);
     loading->Close();
-    self->m_package = target;
+    // The check doesn't end here, because the caller has to install the package.
+    self->m_package = package;
 }
 
 void CheckPackageUpdate::AskToTryAgain() {
-    const Lang& lang = Lang::Instance();
-    const auto answer = [this](bool again) {
-        if (again)
+    const auto onAnswer = [this](bool tryAgain) {
+        if (tryAgain)
             App::Instance()->StartTask(Download(shared_from_this()));
         else
             DeviceInterface::Instance()->ExitApp();
     };
+    const Lang& lang = Lang::Instance();
     m_question.Ask(lang.FormatString("update_error"), lang.FormatString("update_error_content"),
-                   lang.FormatString("settings_exitApplication"), lang.FormatString("retry"), answer);
+                   lang.FormatString("settings_exitApplication"), lang.FormatString("retry"), onAnswer);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

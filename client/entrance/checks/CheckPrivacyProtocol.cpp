@@ -37,13 +37,16 @@ void CheckPrivacyProtocol::Ask() {
 }
 
 void CheckPrivacyProtocol::AskAgain() {
-    auto& window = m_secondQuestion.Open(Lang::Instance().FormatString("warm_prompt"),
-                                         Lang::Instance().FormatString("service_promt_content"),
-                                         Vask::Internal::UI::Question::Type::TwoChoosen, "拒绝", "接受");
+    const Lang& lang = Lang::Instance();
+    auto& window =
+        m_secondQuestion.Open(lang.FormatString("warm_prompt"), lang.FormatString("service_promt_content"),
+                              Vask::Internal::UI::Question::Type::TwoChoosen, "拒绝", "接受");
+
     // Closing this second question shows the first window again, in which the user can accept the terms.
-    window.onConfirmClick() += {shared_from_this(), [this] { m_secondQuestion.Close(); }};
-    window.onCancelClick() +=
-        {shared_from_this(), [] { APPFramework::Native::DeviceInterface::Instance()->ExitApp(); }};
+    const auto onConfirm = [this] { m_secondQuestion.Close(); };
+    const auto onCancel = [] { APPFramework::Native::DeviceInterface::Instance()->ExitApp(); };
+    window.onConfirmClick() += {shared_from_this(), onConfirm};
+    window.onCancelClick() += {shared_from_this(), onCancel};
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

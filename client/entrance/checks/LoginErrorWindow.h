@@ -28,6 +28,10 @@ public:
     void Close();
 
 private:
+    struct Failure;
+
+    /// Tells the user that the account is banned.
+    void ShowBan(const Failure& ban, Action tryAgain);
     void Show(const std::string& text, Action tryAgain);
     static engine::Task<> WaitForBanEnd(engine::Ref<Vask::Internal::UI::Question::Window> window);
 

@@ -8,9 +8,9 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 namespace {
 
-engine::Task<> QuitAfterReport(std::function<void()> quit) {
+engine::Task<> QuitAfterReport(std::function<void()> onQuit) {
     co_await MetaCore::Report::WaitUntilSent();
-    if (quit) quit();
+    if (onQuit) onQuit();
     APPFramework::Native::DeviceInterface::Instance()->ExitApp();
 }
 

@@ -20,10 +20,26 @@ namespace {
 
 std::string RetryText() { return Lang::Instance().FormatString("retry"); }
 
-std::string ErrorText(const std::exception& error) {
+/// Logs the error, and returns the text that tells the user about it.
+std::string LogAndDescribe(const std::exception& error) {
     engine::LogException("Start", error);
     return APPFramework::Utility::FileUtils::IsDiskFull(&error) ? FullDisk::NoStart
                                                                 : "启动时遇到问题，请重试。";
+}
+
+/// Tells the user about the problem. Returns whether to try again; false if the window can't be opened.
+engine::Task<bool> AskAfterFailure(std::string problem) {
+    try {
+        engine::Task<bool> question = Question::Ask(
+            "启动失败", problem, Lang::Instance().FormatString("settings_exitApplication"), RetryText());
+        const bool triesAgain = co_await std::move(question);
+        co_return triesAgain;
+    } catch (const std::exception& error) {
+        // Write to stderr, because the client switches its log off when it starts.
+        std::fprintf(stderr, "The client can't start, and can't open a window that says so: %s\n",
+                     error.what());
+    }
+    co_return false;
 }
 
 }  // namespace
@@ -36,22 +52,17 @@ engine::Task<> TryUntilDone(std::function<engine::Task<>()> step) {
             co_await std::move(attempt);
             co_return;
         } catch (const std::exception& error) {
-            problem = ErrorText(error);
+            problem = LogAndDescribe(error);
         } catch (...) {
-            problem = ErrorText(std::runtime_error("unknown error"));
+            problem = LogAndDescribe(std::runtime_error("unknown error"));
         }
-        bool again = false;
-        try {
-            engine::Task<bool> question = Question::Ask(
-                "启动失败", problem, Lang::Instance().FormatString("settings_exitApplication"), RetryText());
-            again = co_await std::move(question);
-        } catch (const std::exception& error) {
-            // Write to stderr, because the client switches its log off when it starts.
-            std::fprintf(stderr, "The client can't start, and can't open a window that says so: %s\n",
-                         error.what());
-        }
-        if (again) continue;
+
+        // Ask the user here, because a coroutine can't wait inside a catch block.
+        const bool triesAgain = co_await AskAfterFailure(problem);
+        if (triesAgain) continue;
+
         DeviceInterface::Instance()->ExitApp();
+        // Never return, so that the start doesn't continue while the application quits.
         co_await engine::Until([] { return false; });
     }
 }
@@ -60,8 +71,9 @@ engine::Task<bool> AskForDiskSpace() {
     while (!engine::folders::HasFreeSpace()) {
         engine::Task<bool> question =
             Question::Ask(FullDisk::StartTitle, FullDisk::NothingKept, "继续", RetryText());
-        const bool again = co_await std::move(question);
-        if (!again) co_return true;
+        const bool checksAgain = co_await std::move(question);
+        // Otherwise, the user has pressed the button to continue without free space.
+        if (!checksAgain) co_return true;
     }
     co_return false;
 }

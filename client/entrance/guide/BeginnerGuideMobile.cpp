@@ -18,27 +18,33 @@ using MetaCore::Utils;
 
 namespace {
 
-/// Duration of the greeting, and of each movement of the progress bar, in seconds.
-constexpr double Greeting = 9, FillTime = 0.5;
-/// What the user has to do to complete a lesson. `Walk`: metres to walk. `Turn`: degrees to turn the view
-/// sideways. `Tilt`: degrees to turn it up or down.
-constexpr float Walk = 0.5f, Turn = 60, Tilt = 30;
+/// Duration of the greeting, and of each movement of the progress bar.
+constexpr double GreetingSeconds = 9, FillSeconds = 0.5;
+/// What the user has to do to complete a lesson: the distance to walk, and the angles by which to turn the
+/// view sideways, or up and down.
+constexpr float WalkMetres = 0.5f, TurnDegrees = 60, TiltDegrees = 30;
 
-#define WALK "四处转转", "你可以向各个方向滑动控制盘，在欧斯楚世界中自由行走", "mobile_guide_step_2"
-#define LOOK "看看四周", "按住屏幕向任意方向拖动，可以旋转视角", "mobile_guide_step_3"
-/// The lessons, indexed by the State in which they are shown: the first one is for users who have done
-/// nothing yet. `prompt`: key of the spoken text. `gesture`: animation of the hand that shows the movement;
-/// null in the lesson about the assistant.
-constexpr struct {
+/// What a lesson shows and says. `prompt`: key of the spoken text. `gesture`: animation of the hand that
+/// shows the movement; null in the lesson about the assistant.
+struct Lesson {
     const char *title, *content, *prompt, *gesture;
-} Lessons[] = {
-    {WALK, "Guide_LeftHand_UpDown_Mobile"},
-    {WALK, "Guide_LeftHand_LeftRight_Mobile"},
-    {LOOK, "Guide_RightHand_LeftRight_Mobile"},
-    {LOOK, "Guide_RightHand_UpDown_Mobile"},
+};
+/// Returns a lesson about walking, with this gesture.
+constexpr Lesson WalkLesson(const char* gesture) {
+    return {"四处转转", "你可以向各个方向滑动控制盘，在欧斯楚世界中自由行走", "mobile_guide_step_2", gesture};
+}
+/// Returns a lesson about looking around, with this gesture.
+constexpr Lesson LookLesson(const char* gesture) {
+    return {"看看四周", "按住屏幕向任意方向拖动，可以旋转视角", "mobile_guide_step_3", gesture};
+}
+/// The lessons, indexed by the State in which they are shown: the first one is for users who have done
+/// nothing yet.
+constexpr Lesson Lessons[] = {
+    WalkLesson("Guide_LeftHand_UpDown_Mobile"),
+    WalkLesson("Guide_LeftHand_LeftRight_Mobile"),
+    LookLesson("Guide_RightHand_LeftRight_Mobile"),
+    LookLesson("Guide_RightHand_UpDown_Mobile"),
     {"诺洛语音助手", "有需要点击按钮，或直接喊“诺洛诺洛”，我一直都在", "mobile_guide_step_4", nullptr}};
-#undef WALK
-#undef LOOK
 
 void Write(engine::SceneObject& label, const char* text) {
     label.GetComponent<engine::ui::TextGraphic>()->SetText(text);
@@ -56,14 +62,17 @@ void BeginnerGuideMobile::OnCreated() {
     bind(CloseButton, &BeginnerGuideMobile::OnClickCloseGuideBtn);
     UseGuideJoystick();
     SetBaseline();
+
+    // Greet the user. The first lesson follows after the greeting.
     Find(Voice).GetComponent<MetaCore::AudioTTS>()->Play("mobile_guide_step_1");
-    ie = Utils::InvokeDelay(Greeting, {this, &BeginnerGuideMobile::ShowGuidePart});
-    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, false);
+    m_firstLessonDelay = Utils::InvokeDelay(GreetingSeconds, {this, &BeginnerGuideMobile::ShowGuidePart});
+
+    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, /*show=*/false);
 }
 
 void BeginnerGuideMobile::OnDestroyed() {
     RestoreJoystick();
-    if (m_ownsController && playerJoystickController) playerJoystickController->Remove();
+    if (m_ownsController && m_controller) m_controller->Remove();
 }
 
 // ---- The joystick
@@ -72,21 +81,24 @@ void BeginnerGuideMobile::OnDestroyed() {
 /// has none, because two controllers would both move the player.
 void BeginnerGuideMobile::UseGuideJoystick() {
     const auto rig = Player::Instance();
-    playerJoystickController = rig->GetComponent<PlayerJoystickController>();
-    if (!playerJoystickController) {
-        playerJoystickController = rig->Owner().AddComponent<PlayerJoystickController>();
+    m_controller = rig->GetComponent<PlayerJoystickController>();
+    if (!m_controller) {
+        m_controller = rig->Owner().AddComponent<PlayerJoystickController>();
         m_ownsController = true;
         engine::MessageBus::Get().Post(GuideMessages::InitCompatibilityPlayerJoystickController);
     }
-    moveJoystick = Find(GuidePart).GetComponentBelow<MetaCore::AbstractJoystick>(true);
-    m_formerJoystick = playerJoystickController->moveJoystick;
-    playerJoystickController->moveJoystick = moveJoystick;
+
+    moveJoystick = Find(GuidePart).GetComponentBelow<MetaCore::AbstractJoystick>(/*withInactive=*/true);
+    m_formerJoystick = m_controller->moveJoystick;
+    m_controller->moveJoystick = moveJoystick;
 }
 
 void BeginnerGuideMobile::RestoreJoystick() {
     if (moveJoystick) moveJoystick->Owner().SetActive(false);
-    if (playerJoystickController && playerJoystickController->moveJoystick == moveJoystick)
-        playerJoystickController->moveJoystick = m_formerJoystick;
+
+    // Leave the controller alone if it has got another joystick in the meantime.
+    if (m_controller && m_controller->moveJoystick == moveJoystick)
+        m_controller->moveJoystick = m_formerJoystick;
 }
 
 // ---- Lessons
@@ -99,105 +111,133 @@ void BeginnerGuideMobile::ShowGuidePart() {
 void BeginnerGuideMobile::ShowLesson() {
     // Don't show lessons during the greeting. After the greeting, ShowGuidePart() shows the current lesson.
     if (!Find(GuidePart).Active()) return;
-    const auto& lesson = Lessons[state];
+
+    const Lesson& lesson = Lessons[m_state];
     Write(Find(Title), lesson.title);
     Write(Find(Content), lesson.content);
+
+    // Some lessons have the same prompt as the one before. Don't interrupt or repeat it.
     MetaCore::AudioTTS& voice = *Find(Voice).GetComponent<MetaCore::AudioTTS>();
     if (voice.TTSKey != lesson.prompt) {
         voice.Stop();
         voice.Play(lesson.prompt);
     }
+
     engine::SceneObject& hand = Find(Hand);
     hand.SetActive(lesson.gesture != nullptr);
     // In the lessons about looking around, the animated hand is at another place. Compare with >=, not ==:
     // the user may have passed WalkedSideways during the greeting, when no lessons are shown.
-    if (state >= WalkedSideways) hand.Transform().SetPosition(Find(HandAtLook).Transform().Position());
+    if (m_state >= WalkedSideways) hand.Transform().SetPosition(Find(HandAtLook).Transform().Position());
     if (lesson.gesture) hand.GetComponent<engine::Animator>()->Play(lesson.gesture);
 }
 
 void BeginnerGuideMobile::ShowAssistant() {
-    ie.Stop();
+    // The user may have done all lessons during the greeting, before the delayed call of ShowGuidePart().
+    m_firstLessonDelay.Stop();
     ShowGuidePart();
     Find(NolloButton).SetActive(true);
+
     // Stop using the guide's joystick: the main UI appears again now, and has its own.
     RestoreJoystick();
-    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
+    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, /*show=*/true);
 }
 
 void BeginnerGuideMobile::OnFrame() {
     TrackMoves();
-    if (isCheck || m_ended || state >= Tilted || !IsLessonDone()) return;
-    ++state;
-    isCheck = true;
-    if (state != Tilted) ShowLesson();
-    AnimateProgress(offset * static_cast<float>(state) / 100, [this] {
-        isCheck = false;
+    // While the progress bar is still moving after a lesson, the next one hasn't begun.
+    const bool isInLesson = !m_isBarMoving && !m_ended && m_state < Tilted;
+    if (!isInLesson || !IsLessonDone()) return;
+
+    ++m_state;
+    m_isBarMoving = true;
+    // The last lesson, about the assistant, begins only when the progress bar has stopped.
+    if (m_state != Tilted) ShowLesson();
+
+    const auto onProgressShown = [this] {
+        m_isBarMoving = false;
         SetBaseline();
-        if (state == Tilted) ShowAssistant();
-    });
+        if (m_state == Tilted) ShowAssistant();
+    };
+    // Each completed lesson adds `offset` percent.
+    const float progress = offset * static_cast<float>(m_state) / 100;
+    AnimateProgress(progress, onProgressShown);
 }
 
+/// Moves the progress bar to `amount`, from 0 to 1, then calls `then`.
 void BeginnerGuideMobile::AnimateProgress(float amount, std::function<void()> then) {
-    m_fill.Stop();
+    m_progressAnimation.Stop();
     auto& progress = *Find(Progress).GetComponent<engine::ui::Image>();
-    m_fill = engine::Tweens::Get().Start(
-        DoTweenExtension::DOFillAmount(progress, amount, FillTime).OnComplete(std::move(then)));
+    m_progressAnimation = engine::Tweens::Get().Start(
+        DoTweenExtension::DOFillAmount(progress, amount, FillSeconds).OnComplete(std::move(then)));
 }
 
 // ---- Recognising what the user does
 
 engine::Transform& BeginnerGuideMobile::CameraTransform() const {
-    return playerJoystickController->GetComponent<MetaCore::PlayerThirdCamera>()->thirdCamera->Transform();
+    return m_controller->GetComponent<MetaCore::PlayerThirdCamera>()->thirdCamera->Transform();
 }
 
 void BeginnerGuideMobile::TrackMoves() {
-    const Vector3 position = Player::Instance()->Transform().Position(), way = position - m_place;
-    m_place = position;
+    const Vector3 position = Player::Instance()->Transform().Position();
+    const Vector3 step = position - m_lastPosition;
+    m_lastPosition = position;
+
+    // Split the step into its parts to the right and forward, as seen by the camera.
     const Vector3 right = CameraTransform().Right();
-    m_walked += {Dot(way, right), Dot(way, Cross(right, Vector3::Up()))};
+    const Vector3 forward = Cross(right, Vector3::Up());
+    m_walked += {Dot(step, right), Dot(step, forward)};
+
     const float tilt = CameraTransform().Euler().x;
-    m_tilted += std::abs(tilt - m_tilt);
-    m_tilt = tilt;
+    m_tilted += std::abs(tilt - m_lastTilt);
+    m_lastTilt = tilt;
 }
 
 void BeginnerGuideMobile::SetBaseline() {
-    m_place = Player::Instance()->Transform().Position();
+    m_lastPosition = Player::Instance()->Transform().Position();
     m_walked = {};
-    initialRot = CameraTransform().Euler();
-    m_tilt = initialRot.x;
+    m_initialAngles = CameraTransform().Euler();
+    m_lastTilt = m_initialAngles.x;
     m_tilted = 0;
 }
 
 bool BeginnerGuideMobile::IsLessonDone() const {
-    switch (state) {
+    // `m_state` says what the user has already done, so each case checks the movement that comes next.
+    switch (m_state) {
         case Nothing:
-            return std::abs(m_walked.y) > Walk;
+            return std::abs(m_walked.y) > WalkMetres;
         case WalkedForward:
-            return std::abs(m_walked.x) > Walk;
+            return std::abs(m_walked.x) > WalkMetres;
         case WalkedSideways:
-            return std::abs(CameraTransform().Euler().y - initialRot.y) > Turn;
+            return std::abs(CameraTransform().Euler().y - m_initialAngles.y) > TurnDegrees;
         default:
-            return m_tilted > Tilt;
+            return m_tilted > TiltDegrees;
     }
 }
 
 // ---- End of the guide
 
 void BeginnerGuideMobile::OnNolloAwake() {
-    if (std::exchange(m_ended, true)) return;
-    Find(Voice).GetComponent<MetaCore::AudioTTS>()->Stop();
-    engine::MessageBus::Get().Post(GuideMessages::StartNolloVoiceCheck);
-    AnimateProgress(1, [this] { End(); });
+    if (!m_ended) CallAssistant();
 }
 
 void BeginnerGuideMobile::OnClickCloseGuideBtn() {
     if (m_ended) return;
-    state = Closed;
+
+    // Show the text about the assistant, then end the guide as if the user had called the assistant.
+    m_state = Closed;
     Write(Find(Title), Lessons[Tilted].title);
     Write(Find(Content), Lessons[Tilted].content);
     Find(Hand).SetActive(false);
-    ie.Stop();
-    OnNolloAwake();
+    m_firstLessonDelay.Stop();
+    CallAssistant();
+}
+
+void BeginnerGuideMobile::CallAssistant() {
+    m_ended = true;
+    Find(Voice).GetComponent<MetaCore::AudioTTS>()->Stop();
+    engine::MessageBus::Get().Post(GuideMessages::StartNolloVoiceCheck);
+    constexpr float Complete = 1;
+    AnimateProgress(Complete, [this] { End(); });
 }
 
 void BeginnerGuideMobile::End() {
@@ -205,8 +245,9 @@ void BeginnerGuideMobile::End() {
     Find(NolloButton).SetActive(false);
     engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowBubleTip, &Find(Bubble));
     Find(Mask).SetActive(false);
+
     RestoreJoystick();
-    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
+    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, /*show=*/true);
     Find(Background).SetActive(false);
     Find(NolloPanel).SetActive(false);
     onComplete.Raise();

@@ -45,8 +45,8 @@ private:
         CloseButton,
         Background = 14
     };
-    /// The steps of the guide. `state` is the last one that the user has done; the current lesson teaches the
-    /// next one.
+    /// The steps of the guide. `m_state` is the last one that the user has done; the current lesson teaches
+    /// the next one.
     enum State { Nothing, WalkedForward, WalkedSideways, Turned, Tilted, Closed };
 
     engine::SceneObject& Find(Part part) const;
@@ -58,32 +58,43 @@ private:
 
     /// Returns the transform of the player's camera.
     engine::Transform& CameraTransform() const;
+    /// Adds the user's last movements to m_walked and m_tilted. Called in every frame.
     void TrackMoves();
+    /// Starts counting the user's movements anew, for the next lesson.
     void SetBaseline();
     bool IsLessonDone() const;
     void AnimateProgress(float amount, std::function<void()> then);
 
     void OnNolloAwake();
     void OnClickCloseGuideBtn();
+    /// Calls the assistant, and ends the guide when the progress bar is full.
+    void CallAssistant();
     void End();
 
-    int state = Nothing;
+    int m_state = Nothing;
     /// Whether the progress bar is moving. Until it stops, no lesson can be completed.
-    bool isCheck = false;
+    bool m_isBarMoving = false;
+    /// Whether the user has called the assistant or closed the guide.
     bool m_ended = false;
     /// How far the user has walked in the current lesson, in metres: x to the right, y forward, as seen by
     /// the camera.
     engine::Vector2 m_walked;
-    engine::Vector3 m_place, initialRot;
-    /// `m_tilt`: the view's vertical angle, in degrees. `m_tilted`: how far this angle has changed in the
-    /// current lesson, with movements up and down added together. A single movement may be too short for the
-    /// lesson, because the view stops at the sky and at the ground.
-    float m_tilt = 0, m_tilted = 0;
+    /// The player's position in the last frame.
+    engine::Vector3 m_lastPosition;
+    /// The camera's angles at the beginning of the current lesson, in degrees.
+    engine::Vector3 m_initialAngles;
+    /// `m_lastTilt`: the view's vertical angle in the last frame, in degrees. `m_tilted`: how far this angle
+    /// has changed in the current lesson, with movements up and down added together. A single movement may be
+    /// too short for the lesson, because the view stops at the sky and at the ground.
+    float m_lastTilt = 0, m_tilted = 0;
     /// The delayed call that shows the first lesson after the greeting.
-    engine::TweenHandle ie;
-    engine::TweenHandle m_fill;
-    engine::Ref<MetaCore::PlayerJoystickController> playerJoystickController;
+    engine::TweenHandle m_firstLessonDelay;
+    /// The movement of the progress bar.
+    engine::TweenHandle m_progressAnimation;
+    engine::Ref<MetaCore::PlayerJoystickController> m_controller;
+    /// `moveJoystick`: the guide's joystick. `m_formerJoystick`: the one that the player used before.
     engine::Ref<MetaCore::AbstractJoystick> moveJoystick, m_formerJoystick;
+    /// Whether the guide has added `m_controller`, and has to remove it at the end.
     bool m_ownsController = false;
 };
 

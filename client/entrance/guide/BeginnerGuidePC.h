@@ -42,7 +42,8 @@ private:
         engine::Ref<engine::ui::Button> next;
         ObjectRef progressBar;
     };
-    /// A picture of a key or mouse button that can light up.
+    /// A picture of a key or mouse button that can light up. `on` is its bright picture, `off` its dark one,
+    /// which may be null.
     struct KeyPicture {
         ObjectRef on, off;
         bool IsOn() const { return on->Active(); }
@@ -52,23 +53,35 @@ private:
     void FindParts();
     void BindButtons();
     void BlockPlayerControls();
-    void SwitchUITopRightButtons(bool on);
+    /// Lets the user click the buttons at the top right of the screen, or prevents it.
+    void SwitchUITopRightButtons(bool clickable);
+    /// Adds a progress bar to this page.
     void InstanceProgressBar(PageName page);
-    void ShowProgress(float part);
+    /// Sets the progress on all pages, from 0 to 1.
+    void ShowProgress(float progress);
 
+    /// Shows this page and hides the others.
     void showContentExclusive(PageName page);
     void PlayPrompt(const char* prompt);
     void OnEnterKey();
     void Allow(Operation operation, bool allowed);
+    /// Notes that the user has done what this part teaches, and enables the button `next`.
     void Complete(partActivated part, engine::ui::Button& next);
 
+    /// Checks whether the user looks around or zooms with the mouse.
     void _listenMouse();
+    /// Checks whether the user presses the keys for walking.
     void _listenWASD();
+    /// Checks whether the user presses the assistant's key.
     void _listenU();
 
     static void WakeUpNollo();
-    /// Calls the assistant and ends the guide. Called when the user presses the assistant's button or key.
-    void CallNollo();
+    /// Completes the last page and ends the guide with the assistant. Called when the user presses the
+    /// assistant's button or key.
+    void CallAssistant();
+    /// Opens the assistant's window and ends the guide.
+    void EndWithAssistant();
+    /// Ends the guide. Does nothing if it has already ended.
     void onNolloAwake();
     void HidePanel();
 
@@ -77,18 +90,20 @@ private:
     /// The pictures of the keys W, A, S and D.
     KeyPicture m_keys[4];
     KeyPicture m_assistantKey, m_rightButton, m_wheel;
-    ObjectRef mouseScrollBtnGuide;
-    engine::Ref<engine::ui::Button> _nolloBtn, nextBtn_Zoom;
+    /// The part of the page about looking around that teaches zooming. The template may hide it.
+    ObjectRef m_zoomPart;
+    engine::Ref<engine::ui::Button> m_assistantButton, m_zoomNext;
 
     /// Scale of the filled part of the progress bars. `x` is the progress, from 0 to 1.
-    engine::Vector3 rect{0, 1, 1};
-    std::set<partActivated> guideCompletedPartSet;
+    engine::Vector3 m_barScale{0, 1, 1};
+    /// What the user has done so far.
+    std::set<partActivated> m_completedParts;
     bool m_ended = false;
-    engine::Ref<MetaCore::AudioTTS> audioTTS;
-    engine::Ref<MetaCore::PlayerJoystickController> playerJoystickController;
+    engine::Ref<MetaCore::AudioTTS> m_voice;
+    engine::Ref<MetaCore::PlayerJoystickController> m_controller;
     /// Images at the top right of the screen that the guide has made unclickable. OnDestroyed() makes them
     /// clickable again.
-    std::vector<engine::Ref<engine::ui::Image>> statusBarTopRightImage;
+    std::vector<engine::Ref<engine::ui::Image>> m_blockedImages;
 };
 
 }  // namespace Telvo::Zuzi::QEL::BeginnerGuide

@@ -17,35 +17,43 @@ void BeginnerGuideVR::OnCreated() {
     ButtonAt(Next).onClick += {this, &BeginnerGuideVR::NextButtonClick};
     ButtonAt(Skip).onClick += {this, &BeginnerGuideVR::SkipButtonClick};
     ButtonAt(Back).onClick += {this, &BeginnerGuideVR::BackButtonClick};
-    audioTTS = GetComponent<MetaCore::AudioTTS>();
+    m_voice = GetComponent<MetaCore::AudioTTS>();
     showContent();
     PlayPrompt();
 }
 
 void BeginnerGuideVR::PlayPrompt() {
-    audioTTS->Play(engine::Format("vr_guide1_step_{0}", static_cast<int>(vRGuideState)));
+    m_voice->Play(engine::Format("vr_guide1_step_{0}", static_cast<int>(m_page)));
 }
 
+/// Shows the current page, and sets up the buttons for it.
 void BeginnerGuideVR::showContent() {
     for (const State page : {State::LEFT, State::RIGHT, State::MENU}) {
-        const int place = FirstPage + static_cast<int>(page) - 1;
-        Utils::Get(place, this)->SetActive(page == vRGuideState);
+        const int index = FirstPage + static_cast<int>(page) - static_cast<int>(State::LEFT);
+        Utils::Get(index, this)->SetActive(page == m_page);
     }
-    isFinished = vRGuideState == State::MENU;
-    ButtonAt(Back).Owner().SetActive(vRGuideState != State::LEFT);
-    ButtonAt(Next).Owner().GetComponentBelow<engine::ui::TextGraphic>(true)->SetText(
-        MetaCore::Lang::Instance().FormatString(isFinished ? "close_btn" : "next_btn"));
+
+    // On the last page, the button for the next page closes the guide.
+    m_isLastPage = m_page == State::MENU;
+    ButtonAt(Back).Owner().SetActive(m_page != State::LEFT);
+    const auto nextLabel =
+        ButtonAt(Next).Owner().GetComponentBelow<engine::ui::TextGraphic>(/*withInactive=*/true);
+    nextLabel->SetText(MetaCore::Lang::Instance().FormatString(m_isLastPage ? "close_btn" : "next_btn"));
 }
 
 void BeginnerGuideVR::NextButtonClick() {
-    if (isFinished) return onComplete.Raise();
-    vRGuideState = State(static_cast<int>(vRGuideState) + 1);
+    if (m_isLastPage) {
+        onComplete.Raise();
+        return;
+    }
+
+    m_page = State(static_cast<int>(m_page) + 1);
     PlayPrompt();
     showContent();
 }
 
 void BeginnerGuideVR::BackButtonClick() {
-    if (vRGuideState != State::LEFT) vRGuideState = State(static_cast<int>(vRGuideState) - 1);
+    if (m_page != State::LEFT) m_page = State(static_cast<int>(m_page) - 1);
     showContent();
 }
 

@@ -34,9 +34,9 @@ private:
     void showContent();
     void PlayPrompt();
 
-    VRGuideState vRGuideState = VRGuideState::LEFT;
-    bool isFinished = false;
-    engine::Ref<MetaCore::AudioTTS> audioTTS;
+    VRGuideState m_page = VRGuideState::LEFT;
+    bool m_isLastPage = false;
+    engine::Ref<MetaCore::AudioTTS> m_voice;
 };
 
 }  // namespace Telvo::Zuzi::QEL::BeginnerGuide

@@ -8,10 +8,13 @@
 namespace Telvo::Zuzi::QEL::BeginnerGuide {
 
 void BeginnerGuideWindow::OnCreated() {
-    const auto next = MetaCore::Utils::Get(0, this);
+    // Index of the button in ExtralDatas, a list of objects from the guide's template file.
+    constexpr int NextButton = 0;
+    const auto next = MetaCore::Utils::Get(NextButton, this);
     next->GetComponent<engine::ui::Button>()->onClick += {this, &BeginnerGuideWindow::NextButtonClick};
-    next->GetComponentBelow<engine::ui::TextGraphic>(true)->SetText(
-        MetaCore::Lang::Instance().FormatString("next_btn"));
+
+    const auto label = next->GetComponentBelow<engine::ui::TextGraphic>(/*withInactive=*/true);
+    label->SetText(MetaCore::Lang::Instance().FormatString("next_btn"));
 }
 
 }  // namespace Telvo::Zuzi::QEL::BeginnerGuide

@@ -15,13 +15,14 @@ constexpr float PageWidth = 1680;
 }  // namespace
 
 void GuidePanel::OnCreated() {
+    // The objects before the left button are the toggles of the pages.
     for (int i = 0; i < LeftButton; ++i)
-        toggles.emplace_back(Utils::Get(i, this)->GetComponent<engine::ui::Toggle>());
-    root = engine::RectangleTransform::Of(*Utils::Get(Strip, this));
+        m_toggles.emplace_back(Utils::Get(i, this)->GetComponent<engine::ui::Toggle>());
+    m_strip = engine::RectangleTransform::Of(*Utils::Get(Strip, this));
 }
 
 void GuidePanel::OnStarted() {
-    toggles[0]->SetIsOn(true);
+    m_toggles[0]->SetIsOn(true);
     const auto bind = [this](Part button, void (GuidePanel::*action)()) {
         Utils::Get(button, this)->GetComponent<engine::ui::Button>()->onClick += {this, action};
     };
@@ -31,16 +32,20 @@ void GuidePanel::OnStarted() {
 }
 
 void GuidePanel::TurnPages(int pages) {
-    const int count = static_cast<int>(toggles.size());
-    activeIndex = (activeIndex + pages + count) % count;
+    const int count = static_cast<int>(m_toggles.size());
+    // Add `count`, so that the sum isn't negative when the user turns back from the first page.
+    m_page = (m_page + pages + count) % count;
 }
 
 void GuidePanel::OnFrame() {
-    if (activeIndex == lastIndex) return;
-    root->SetAnchoredPosition({-PageWidth * static_cast<float>(activeIndex), root->AnchoredPosition().y});
-    toggles[static_cast<size_t>(lastIndex)]->SetIsOn(false);
-    toggles[static_cast<size_t>(activeIndex)]->SetIsOn(true);
-    lastIndex = activeIndex;
+    const bool hasTurned = m_page != m_shownPage;
+    if (!hasTurned) return;
+
+    // Move the strip, so that the new page is visible.
+    m_strip->SetAnchoredPosition({-PageWidth * static_cast<float>(m_page), m_strip->AnchoredPosition().y});
+    m_toggles[static_cast<size_t>(m_shownPage)]->SetIsOn(false);
+    m_toggles[static_cast<size_t>(m_page)]->SetIsOn(true);
+    m_shownPage = m_page;
 }
 
 void GuidePanel::EnterClick() { UI::Protocol::UIManager::Close(&Owner()); }

@@ -29,9 +29,11 @@ private:
 
     void TurnPages(int pages);
 
-    std::vector<engine::Ref<engine::ui::Toggle>> toggles;
-    int activeIndex = 0, lastIndex = 0;
-    engine::Ref<engine::RectangleTransform> root;
+    std::vector<engine::Ref<engine::ui::Toggle>> m_toggles;
+    /// `m_page`: the page to which the user has turned. `m_shownPage`: the page that is shown. OnFrame()
+    /// shows the new page.
+    int m_page = 0, m_shownPage = 0;
+    engine::Ref<engine::RectangleTransform> m_strip;
 };
 
 }  // namespace Telvo::Zuzi::QEL::BeginnerGuide

@@ -39,26 +39,31 @@ struct HotFixManager::Flow {
     /// The updater that is currently checking its package or downloading.
     std::shared_ptr<IAssetsDownloader> current;
     CheckTimeout timeout;
-    int nRetryTimes = 0;
-    bool again = false;
-    int64_t totalSizeLong = 0;
+    /// Number of times that the download has been started again.
+    int retryTimes = 0;
+    /// Total size of the packages in `updates`, in bytes.
+    int64_t totalBytes = 0;
     bool disposed = false;
 
     void Stop() {
         task.Stop();
         if (current) current->StopUpdate();
     }
+    /// Returns the progress of all downloads together, from 0 to 1.
     float Progress() const {
-        if (totalSizeLong == 0) return 1;
+        if (totalBytes == 0) return 1;
         float done = 0;
         for (const auto& [dir, updater] : updates) {
-            const auto update = static_cast<float>(updater->UpdateSize());
-            done += static_cast<float>(updater->TotalSize()) - update;
-            done += updater == current ? updater->Progress() * update
-                                       : static_cast<float>(updater->CurrentSize());
+            // The part of a package that needn't be downloaded counts as done.
+            const auto updateSize = static_cast<float>(updater->UpdateSize());
+            done += static_cast<float>(updater->TotalSize()) - updateSize;
+            if (updater == current)
+                done += updater->Progress() * updateSize;
+            else
+                done += static_cast<float>(updater->CurrentSize());
         }
         // Limit the progress to 1: a package may have changed to a newer, larger version during the download.
-        return std::min(done / static_cast<float>(totalSizeLong), 1.f);
+        return std::min(done / static_cast<float>(totalBytes), 1.f);
     }
 };
 
@@ -107,132 +112,171 @@ engine::Task<> HotFixManager::StartStep(std::shared_ptr<HotFixManager> self, Flo
 }
 
 engine::Task<> HotFixManager::Update(FlowPtr flow) {
-    do {
-        co_await FindUpdates(flow);
-    } while (flow->again);
+    bool isChecked = false;
+    while (!isChecked) isChecked = co_await FindUpdates(flow);
     if (flow->updates.Empty()) co_return;
+
     co_await Offer(flow);
-    do {
-        co_await DownloadAll(flow);
-    } while (flow->again);
+    bool isDownloaded = false;
+    while (!isDownloaded) isDownloaded = co_await DownloadAll(flow);
 }
 
 engine::Task<> HotFixManager::PromptForRetry(FlowPtr flow, std::string message) {
-    const auto prompt = std::make_shared<HotfixUpdateError>(flow->nRetryTimes, std::move(message));
-    flow->again = true;
+    const auto prompt = std::make_shared<HotfixUpdateError>(flow->retryTimes, std::move(message));
     OnError(prompt);
     co_await prompt;
 }
 
 // --- Checking for updates
 
-engine::Task<> HotFixManager::FindUpdates(FlowPtr flow) {
+engine::Task<bool> HotFixManager::FindUpdates(FlowPtr flow) {
     LoggerUtils::Log("Start hotFix......................");
     flow->updates.Clear();
-    flow->nRetryTimes = 0;
-    flow->again = false;
+    flow->retryTimes = 0;
 
     if (!ServiceManager::Get<CloudController::Protocol::ICloudControllerManager>()->IsStarted()) {
         // Wait for the connection to cloud control, the remote configuration. Without it, the requests below
         // would get no response.
         const auto connected = std::make_shared<CheckInitDataReady>();
-        co_await WaitForStep(flow, connected);
-        if (flow->again) co_return;
+        const bool isConnected = co_await WaitForStep(flow, connected);
+        if (!isConnected) co_return false;
     }
+
     const auto preload = CheckPreloadSpace::Create();
-    co_await WaitForStep(flow, preload);
-    if (flow->again) co_return;
+    const bool isListKnown = co_await WaitForStep(flow, preload);
+    if (!isListKnown) co_return false;
     const std::vector<std::string> dirs = preload->resourceDirs.value_or(std::vector<std::string>());
+    const bool areChecked = co_await CheckPreloadPackages(flow, dirs);
+    if (!areChecked) co_return false;
+
+    co_return co_await CheckMainPackage(flow);
+}
+
+engine::Task<bool> HotFixManager::CheckPreloadPackages(FlowPtr flow, std::vector<std::string> dirs) {
     for (const std::string& dir : dirs) {
-        const std::shared_ptr<IAssets> package = AssetsFactory::CreateAssets(dir, false);
-        co_await CheckPackage(flow, package, "preloading");
-        if (flow->again) co_return;
+        const std::shared_ptr<IAssets> package = AssetsFactory::CreateAssets(dir, /*isInternal=*/false);
+        const bool isChecked = co_await CheckPackage(flow, package, "preloading");
+        if (!isChecked) co_return false;
     }
+    co_return true;
+}
+
+engine::Task<bool> HotFixManager::CheckMainPackage(FlowPtr flow) {
     const auto ready = std::make_shared<CheckInitDataReady>();
-    co_await WaitForStep(flow, ready);
-    if (flow->again) co_return;
+    const bool isReady = co_await WaitForStep(flow, ready);
+    if (!isReady) co_return false;
+
     const auto main = CheckMainRes::Create();
-    co_await WaitForStep(flow, main);
-    if (flow->again) co_return;
-    if (main->hotFixUrl.empty()) {
-        APPFramework::Core::HotfixUpdate::DeleteIfUnfinished(APPFramework::Impl::Assets("", MainDir, true));
-        co_return;
+    const bool isAddressKnown = co_await WaitForStep(flow, main);
+    if (!isAddressKnown) co_return false;
+
+    const bool canBeUpdated = !main->hotFixUrl.empty();
+    if (!canBeUpdated) {
+        // An interrupted update can't be completed any more, so delete the package if there was one.
+        const APPFramework::Impl::Assets package("", MainDir, /*localConfig=*/true);
+        APPFramework::Core::HotfixUpdate::DeleteIfUnfinished(package);
+        co_return true;
     }
-    do {
-        flow->again = false;
+
+    // After an error, repeat only this check, not those of the other packages.
+    bool isChecked = false;
+    while (!isChecked) {
         const auto package = std::make_shared<APPFramework::Impl::VumAssets>(
-            main->hotFixUrl, std::string(MainDir), true,
+            main->hotFixUrl, std::string(MainDir), /*localConfig=*/true,
             MetaEntrance::TelvoAssetsCreator::PackageServerCheck());
-        co_await CheckPackage(flow, package, "MainRes");
-    } while (flow->again);
+        isChecked = co_await CheckPackage(flow, package, "MainRes");
+    }
+    co_return true;
 }
 
-engine::Task<> HotFixManager::WaitForStep(FlowPtr flow, std::shared_ptr<HotfixCheckProcedure> step) {
+engine::Task<bool> HotFixManager::WaitForStep(FlowPtr flow, std::shared_ptr<HotfixCheckProcedure> step) {
     flow->timeout.Reset(step);
+    // CheckProc() returns true when the step is done or takes too long.
     while (!flow->timeout.CheckProc() && !step->HasError()) co_await engine::NextFrame();
-    if (step->HasError())
-        co_await PromptForRetry(flow, step->Error());
-    else if (flow->timeout.isTimeout)
-        co_await PromptForRetry(flow, CheckTimeout::Message);
+    const bool hasSucceeded = !step->HasError() && !flow->timeout.isTimeout;
+    if (hasSucceeded) co_return true;
+
+    const std::string error = step->HasError() ? step->Error() : CheckTimeout::Message;
+    co_await PromptForRetry(flow, error);
+    co_return false;
 }
 
-engine::Task<> HotFixManager::CheckPackage(FlowPtr flow, std::shared_ptr<IAssets> package, std::string kind) {
-    const auto updater = flow->current = AssetsFactory::CreateAssetsDownloader(package);
+engine::Task<bool> HotFixManager::CheckPackage(FlowPtr flow, std::shared_ptr<IAssets> package,
+                                               std::string kind) {
+    const auto updater = AssetsFactory::CreateAssetsDownloader(package);
+    flow->current = updater;
     flow->timeout.Reset(updater);
     App::Instance()->StartTask(updater->CheckUpdate());
+    // CheckCheckUpdate() returns true when the check has ended or takes too long.
     while (!flow->timeout.CheckCheckUpdate()) co_await engine::NextFrame();
     if (flow->timeout.isTimeout) {
         co_await PromptForRetry(flow, CheckTimeout::Message);
-        co_return;
+        co_return false;
     }
+
     // Only log this error: the client has to start even if the content server is down.
     if (!updater->ErrorMessage().empty())
         LoggerUtils::LogError(kind + " " + package->ResourceDir() + ": " + updater->ErrorMessage());
     LoggerUtils::Log(kind + " needUpdate == " + engine::ToText(updater->NeedUpdate()));
-    if (updater->NeedUpdate())
+    if (updater->NeedUpdate()) {
         flow->updates.Set(package->ResourceDir(), updater);
-    else if (updater->IsUnfinished())
+    } else if (updater->IsUnfinished()) {
+        // An earlier update was interrupted, so the package can't be used until an update succeeds. That
+        // needs another check.
         co_await PromptForRetry(flow, updater->ErrorMessage());
+        co_return false;
+    }
+    co_return true;
 }
 
 // --- Offer and download
 
 engine::Task<> HotFixManager::Offer(FlowPtr flow) {
     LoggerUtils::Log("Start download res ....... updates.Count == " + std::to_string(flow->updates.Count()));
-    int64_t update = 0;
-    flow->totalSizeLong = 0;
+    int64_t updateBytes = 0;
+    flow->totalBytes = 0;
     for (const auto& [dir, updater] : flow->updates) {
-        flow->totalSizeLong += updater->TotalSize();
-        update += updater->UpdateSize();
+        flow->totalBytes += updater->TotalSize();
+        updateBytes += updater->UpdateSize();
     }
-    const float total = static_cast<float>(flow->totalSizeLong) / Kilobyte;
-    const auto offer = std::make_shared<UserChooseHotFixUpdate>(static_cast<float>(update) / Kilobyte, total);
+
+    const float updateSize = static_cast<float>(updateBytes) / Kilobyte;
+    const float totalSize = static_cast<float>(flow->totalBytes) / Kilobyte;
+    const auto offer = std::make_shared<UserChooseHotFixUpdate>(updateSize, totalSize);
     OnUserChooseUpdate(offer);
+    // Wait until the user has agreed.
     co_await offer;
-    if (OnStartUpdate) OnStartUpdate(total);
+    if (OnStartUpdate) OnStartUpdate(totalSize);
 }
 
-engine::Task<> HotFixManager::DownloadAll(FlowPtr flow) {
-    flow->again = false;
+engine::Task<std::string> HotFixManager::Download(FlowPtr flow, std::shared_ptr<IAssetsDownloader> updater) {
+    engine::Catalog::ClearDownloads();
+    flow->current = updater;
+    updater->StartUpdate();
+    flow->timeout.Reset(updater);
+    // CheckDownload() returns true when the download has ended or makes no progress.
+    while (!flow->timeout.CheckDownload()) {
+        OnProcess(flow->Progress());
+        co_await engine::NextFrame();
+    }
+    co_return flow->timeout.isTimeout ? CheckTimeout::Message : updater->ErrorMessage();
+}
+
+engine::Task<bool> HotFixManager::DownloadAll(FlowPtr flow) {
     for (const auto& [dir, updater] : flow->updates) {
         if (!updater->NeedUpdate()) continue;
-        engine::Catalog::ClearDownloads();
-        flow->current = updater;
-        updater->StartUpdate();
-        flow->timeout.Reset(updater);
-        while (!flow->timeout.CheckDownload()) {
-            OnProcess(flow->Progress());
-            co_await engine::NextFrame();
-        }
-        const std::string error = flow->timeout.isTimeout ? CheckTimeout::Message : updater->ErrorMessage();
+
+        const std::string error = co_await Download(flow, updater);
         if (!error.empty()) {
+            constexpr double RetryDelay = 2;
             co_await PromptForRetry(flow, error);
-            co_await engine::Seconds(2);
-            ++flow->nRetryTimes;
-            co_return;
+            co_await engine::Seconds(RetryDelay);
+            ++flow->retryTimes;
+            co_return false;
         }
         engine::CatchAndLog("Can't delete old bundles", [&] { updater->CleanOldBundles(); });
     }
+    co_return true;
 }
 
 }  // namespace Telvo::Zuzi::QEL::HotFix

@@ -57,15 +57,25 @@ private:
 
     static engine::Task<> StartStep(std::shared_ptr<HotFixManager> self, FlowPtr flow);
     engine::Task<> Update(FlowPtr flow);
-    // The steps of an update. A step sets Flow::again if it has to be repeated after an error.
-    engine::Task<> FindUpdates(FlowPtr flow);
-    engine::Task<> WaitForStep(FlowPtr flow, std::shared_ptr<HotfixCheckProcedure> step);
-    engine::Task<> CheckPackage(FlowPtr flow, std::shared_ptr<APPFramework::Protocol::IAssets> package,
-                                std::string kind);
     engine::Task<> Offer(FlowPtr flow);
-    engine::Task<> DownloadAll(FlowPtr flow);
+    /// Downloads an update. Returns the error message, or an empty text after a success.
+    engine::Task<std::string> Download(FlowPtr flow,
+                                       std::shared_ptr<APPFramework::Protocol::IAssetsDownloader> updater);
     /// Calls `OnError`, then waits until the user wants to try again.
     engine::Task<> PromptForRetry(FlowPtr flow, std::string message);
+
+    // The next functions return whether they have succeeded. After an error, they wait until the user wants
+    // to try again, and return false. The caller then has to repeat the step.
+
+    engine::Task<bool> FindUpdates(FlowPtr flow);
+    engine::Task<bool> CheckPreloadPackages(FlowPtr flow, std::vector<std::string> dirs);
+    /// Checks the client's own package.
+    engine::Task<bool> CheckMainPackage(FlowPtr flow);
+    /// Waits until `step` is done.
+    engine::Task<bool> WaitForStep(FlowPtr flow, std::shared_ptr<HotfixCheckProcedure> step);
+    engine::Task<bool> CheckPackage(FlowPtr flow, std::shared_ptr<APPFramework::Protocol::IAssets> package,
+                                    std::string kind);
+    engine::Task<bool> DownloadAll(FlowPtr flow);
 
     std::function<void()> OnFinish;
     std::function<void(std::shared_ptr<UserChooseHotFixUpdate>)> OnUserChooseUpdate;
@@ -73,6 +83,7 @@ private:
     std::function<void(std::shared_ptr<HotfixUpdateError>)> OnError;
     std::function<void(float)> OnProcess;
 
+    /// The updates that are running.
     std::vector<FlowPtr> m_flows;
 };
 

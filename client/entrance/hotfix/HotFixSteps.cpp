@@ -18,10 +18,12 @@ using CloudController::Protocol::ICloudControllerManager;
 
 namespace {
 
+/// Name of the configuration that contains the address of the client's own package.
 constexpr const char* MainConfig = "hotfix";
 
 std::shared_ptr<ICloudControllerManager> Cloud() { return ServiceManager::Get<ICloudControllerManager>(); }
 
+/// Returns an error text if the connection was lost before the response arrived, otherwise an empty text.
 std::string ErrorOf(GRPCChannelStatusMsg status) {
     return status == GRPCChannelStatusMsg::Disconnected ? engine::EnumName(status) : "";
 }
@@ -31,15 +33,15 @@ std::string ErrorOf(GRPCChannelStatusMsg status) {
 std::shared_ptr<CheckPreloadSpace> CheckPreloadSpace::Create() {
     const auto step = std::make_shared<CheckPreloadSpace>();
     // Use a weak pointer, since the step may have been destroyed when the response arrives.
-    Cloud()->GetCloudControl(
-        "PreloadingPersonalSpace",
-        [weak = std::weak_ptr(step)](const std::string& text, GRPCChannelStatusMsg status) {
-            const auto step = weak.lock();
-            if (!step) return;
-            step->Read(text);
-            step->error = ErrorOf(status);
-            step->m_isDone = true;
-        });
+    const auto onResponse = [weak = std::weak_ptr(step)](const std::string& text,
+                                                         GRPCChannelStatusMsg status) {
+        const auto step = weak.lock();
+        if (!step) return;
+        step->Read(text);
+        step->error = ErrorOf(status);
+        step->m_isDone = true;
+    };
+    Cloud()->GetCloudControl("PreloadingPersonalSpace", onResponse);
     return step;
 }
 
@@ -63,16 +65,24 @@ CheckInitDataReady::CheckInitDataReady() {
 }
 
 engine::Task<> CheckInitDataReady::Poll() {
-    constexpr double Pause = 2;
-    for (double next = 0;; co_await engine::Seconds(0.2)) {
-        const bool begun = Cloud()->CheckHasConfig("cloud-control-count");
-        if (begun && !Cloud()->CheckHasTaskURL(MainConfig)) break;
+    /// Minimum time between two attempts to reconnect, in seconds.
+    constexpr double ReconnectInterval = 2;
+    double nextReconnect = 0;
+    while (true) {
+        // This configuration is there once the server has sent its first data. The address of the client's
+        // own package may still be loading then, so wait for it, too.
+        const bool hasConfigurations = Cloud()->CheckHasConfig("cloud-control-count");
+        if (hasConfigurations && !Cloud()->CheckHasTaskURL(MainConfig)) break;
+
         // If the connection has been lost, reconnect, because the ICloudControllerManager doesn't do that by
         // itself.
         const double now = engine::Now();
-        if (begun || Cloud()->IsStarted() || now < next) continue;
-        Cloud()->Reconnect();
-        next = now + Pause;
+        const bool isDisconnected = !hasConfigurations && !Cloud()->IsStarted();
+        if (isDisconnected && now >= nextReconnect) {
+            Cloud()->Reconnect();
+            nextReconnect = now + ReconnectInterval;
+        }
+        co_await engine::Seconds(0.2);
     }
     m_isDone = true;
 }
@@ -84,20 +94,30 @@ std::shared_ptr<CheckMainRes> CheckMainRes::Create() {
         step->m_isDone = true;
         return step;
     }
-    Cloud()->GetCloudControl(
-        MainConfig, [weak = std::weak_ptr(step)](const std::string& text, GRPCChannelStatusMsg status) {
-            const auto step = weak.lock();
-            if (!step) return;
-            LoggerUtils::Log("config name == hotfix value == " + text);
-            if (MetaEntrance::TelvoAssetsCreator::PackageServerCheck()(text))
-                step->hotFixUrl = text;
-            else if (!text.empty())
-                LoggerUtils::LogError(
-                    "The server for content updates isn't an allowed one, so the content isn't updated");
-            step->error = text.empty() ? "hotfix message == null" : ErrorOf(status);
-            step->m_isDone = true;
-        });
+
+    // Use a weak pointer, since the step may have been destroyed when the response arrives.
+    const auto onResponse = [weak = std::weak_ptr(step)](const std::string& text,
+                                                         GRPCChannelStatusMsg status) {
+        const auto step = weak.lock();
+        if (!step) return;
+        step->Read(text);
+        step->error = text.empty() ? "hotfix message == null" : ErrorOf(status);
+        step->m_isDone = true;
+    };
+    Cloud()->GetCloudControl(MainConfig, onResponse);
     return step;
+}
+
+void CheckMainRes::Read(const std::string& url) {
+    LoggerUtils::Log("config name == hotfix value == " + url);
+    const bool isAllowedServer = MetaEntrance::TelvoAssetsCreator::PackageServerCheck()(url);
+    if (isAllowedServer) {
+        hotFixUrl = url;
+    } else if (!url.empty()) {
+        // Only log this. It isn't an error of the step, so the start continues without the update.
+        LoggerUtils::LogError(
+            "The server for content updates isn't an allowed one, so the content isn't updated");
+    }
 }
 
 void HotfixUpdateError::StopUpdate() { engine::Application::Get().Quit(); }

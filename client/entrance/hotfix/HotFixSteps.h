@@ -57,23 +57,27 @@ public:
     static std::shared_ptr<CheckMainRes> Create();
 
     std::string hotFixUrl;
+
+private:
+    /// Stores the address `url` from cloud control, if its server is allowed.
+    void Read(const std::string& url);
 };
 
 /// An error of the update, which has to be shown to the user. The update waits until StartRetry() or
 /// StopUpdate() is called.
 class HotfixUpdateError : public HotfixCheckProcedure {
 public:
-    HotfixUpdateError(int nRetryTimes, std::string errorMessage)
-        : nRetryTimes(nRetryTimes), errorMessage(std::move(errorMessage)) {}
+    HotfixUpdateError(int retryTimes, std::string errorMessage)
+        : retryTimes(retryTimes), errorMessage(std::move(errorMessage)) {}
 
-    int RetryTimes() const { return nRetryTimes; }
-    void SetRetryTimes(int times) { nRetryTimes = times; }
+    int RetryTimes() const { return retryTimes; }
+    void SetRetryTimes(int times) { retryTimes = times; }
     void StartRetry() { m_isDone = true; }
     /// Quits the application.
     void StopUpdate();
 
 private:
-    int nRetryTimes;
+    int retryTimes;
 
 public:
     const std::string errorMessage;

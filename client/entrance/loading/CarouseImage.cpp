@@ -20,16 +20,16 @@ namespace {
 /// The pictures stop scrolling once their position, from 0 to 1, is this close to the goal.
 constexpr float Tolerance = 0.001f;
 
-/// Returns the middle part of the picture, cut to the same aspect ratio as `place`.
-engine::Asset<engine::ui::Sprite> CropToAspect(Vector2 place,
+/// Returns the middle part of the picture, with the aspect ratio of `size`.
+engine::Asset<engine::ui::Sprite> CropToAspect(Vector2 size,
                                                const engine::Asset<engine::ui::Sprite>& picture) {
     if (!picture || !picture->texture) return picture;
-    auto cut = engine::ui::Sprite::Of(picture->texture);
-    const Vector2 whole{static_cast<float>(cut->texture->Width()),
-                        static_cast<float>(cut->texture->Height())};
-    const Vector2 part = place * std::min(whole.x / place.x, whole.y / place.y);
-    cut->part = {(whole.x - part.x) / 2, (whole.y - part.y) / 2, part.x, part.y};
-    return cut;
+    auto cropped = engine::ui::Sprite::Of(picture->texture);
+    const Vector2 full{static_cast<float>(cropped->texture->Width()),
+                       static_cast<float>(cropped->texture->Height())};
+    const Vector2 part = size * std::min(full.x / size.x, full.y / size.y);
+    cropped->part = {(full.x - part.x) / 2, (full.y - part.y) / 2, part.x, part.y};
+    return cropped;
 }
 
 }  // namespace
@@ -54,27 +54,29 @@ void CarouseImage::OpenBigWorldLoading(int count, std::vector<std::string> texts
 }
 
 void CarouseImage::OpenLoading(const std::string& folder, int count, std::vector<std::string> texts) {
-    guideTextList = std::move(texts);
+    m_texts = std::move(texts);
     // Show a placeholder only if there are no pictures yet. Otherwise, the old pictures stay visible until
     // the new ones have loaded.
     Show(personalSpacePreview, !HasStrip() && folder == PERSONAL_SPACE);
     Show(bigworldPreivew, !HasStrip() && folder != PERSONAL_SPACE);
-    handles = Fetch(folder, count);
-    bgSprites.assign(handles.size(), Sprite());
+    m_loads = Fetch(folder, count);
+    m_pictures.assign(m_loads.size(), Sprite());
     m_hasNewPictures = true;
     StartSetup();
 }
 
+/// Shows the pictures that are shipped with the client.
 void CarouseImage::OpenMainAssetLoading(int count) {
-    handles.clear();
-    guideTextList.clear();
+    m_loads.clear();
+    m_texts.clear();
     for (int i = 1; i <= EXPECTED_IMG_COUNT; ++i) {
-        guideTextList.push_back(
+        m_texts.push_back(
             MetaCore::Lang::Instance().FormatString(engine::Format("carouse_guide_text_{0}", i)));
     }
-    bgSprites.clear();
+
+    m_pictures.clear();
     for (int i = 1; i <= std::min(count, EXPECTED_IMG_COUNT); ++i) {
-        bgSprites.push_back(
+        m_pictures.push_back(
             engine::Resources::Load<engine::ui::Sprite>(engine::Format("NewLoadingPanel/MainAsset/{0}", i)));
     }
     m_hasNewPictures = true;
@@ -84,170 +86,211 @@ void CarouseImage::OpenMainAssetLoading(int count) {
 void CarouseImage::StartSetup() {
     // If the carousel has stopped between two pictures, scroll to the current one at once: the old pictures
     // may stay visible until the new ones have loaded.
-    if (HasStrip()) scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
+    if (HasStrip()) scrollRect->SetHorizontalPosition(PositionOf(m_currentPicture));
     StopMoving();
-    setImg.Stop();
+    m_setupTask.Stop();
+
     m_isSettingUp = true;
-    curImgIndex = 1;
+    m_currentPicture = 1;
     Owner().SetActive(true);
     // SetActive() may have started the task already, in OnEnabled().
-    if (ActiveAndEnabled() && !setImg.Running()) setImg = StartTask(SetImages());
+    if (ActiveAndEnabled() && !m_setupTask.Running()) m_setupTask = StartTask(SetImages());
 }
 
 void CarouseImage::CloseLoading() {
-    setImg.Stop();
+    m_setupTask.Stop();
     m_isSettingUp = false;
     StopMoving();
     Owner().SetActive(false);
+
+    // Cover the strip until the next pictures are there, and release the old ones.
     if (carouseImgBg) carouseImgBg->SetEnabled(true);
     Show(bg1, true);
     for (const auto& image : images) image->SetSprite(nullptr);
-    bgSprites.clear();
-    handles.clear();
-    m_size = {};
+    m_pictures.clear();
+    m_loads.clear();
+    m_setupSize = {};
 }
 
 // ---- The strip
+//
+// The strip shows a copy of the last picture, then all pictures, then a copy of the first one. The pictures
+// are numbered from 1, so the copies have the numbers 0 and `m_pictureCount` + 1.
 
 engine::Task<> CarouseImage::SetImages() {
-    /// Minimum time for which pictures are shown, in seconds. Faster changes would look like flickering.
-    constexpr double MinSeconds = 1;
-    const engine::Clock& clock = engine::Application::Get().clock;
     // If a picture can't be loaded, its place stays empty.
-    for (size_t i = 0; i < handles.size(); ++i) {
-        co_await handles[i];
-        bgSprites[i] = handles[i]->Result();
+    for (size_t i = 0; i < m_loads.size(); ++i) {
+        co_await m_loads[i];
+        m_pictures[i] = m_loads[i]->Result();
         // If no pictures are visible yet, show the first one as soon as it has loaded, and the others later.
         if (i == 0 && !HasStrip()) co_await ShowStrip();
     }
-    if (bgSprites.empty()) co_return;
+    if (m_pictures.empty()) co_return;
+
+    // If other pictures are visible, keep them for this minimum time, in seconds. Faster changes would look
+    // like flickering.
+    constexpr double MinSeconds = 1;
+    const engine::Clock& clock = engine::Application::Get().clock;
     while (m_hasNewPictures && HasStrip() && clock.UnscaledTime() < m_shownSince + MinSeconds)
         co_await engine::NextFrame();
     co_await ShowStrip();
 }
 
 engine::Task<> CarouseImage::ShowStrip() {
-    const engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
-    while (own.Size().x <= 0 || own.Size().y <= 0) co_await engine::NextFrame();
-    if (std::exchange(m_hasNewPictures, false))
+    const engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(Owner());
+    // Wait until the layout has given the carousel a size.
+    while (rectangle.Size().x <= 0 || rectangle.Size().y <= 0) co_await engine::NextFrame();
+    if (m_hasNewPictures) {
+        m_hasNewPictures = false;
         m_shownSince = engine::Application::Get().clock.UnscaledTime();
-    MakeStrip(own.Size());
+    }
+    MakeStrip(rectangle.Size());
 }
 
-void CarouseImage::MakeStrip(Vector2 place) {
-    m_size = place;
-    imgCount = static_cast<int>(bgSprites.size());
+void CarouseImage::MakeStrip(Vector2 carouselSize) {
+    m_setupSize = carouselSize;
+    m_pictureCount = static_cast<int>(m_pictures.size());
+
     // Make the pictures slightly larger than the carousel, so that there is no gap between two of them.
-    const Vector2 size = place + Vector2{16, 9};
+    const Vector2 size = carouselSize + Vector2{16, 9};
     for (size_t i = 0; i < images.size(); ++i) {
-        const bool last = i + 1 == images.size();
+        const bool isLast = i + 1 == images.size();
         images[i]->Rectangle().SetSize(size);
-        images[i]->Owner().SetActive(i <= bgSprites.size() || last);
-        const size_t picture = i == 0 ? bgSprites.size() - 1 : last ? 0 : i - 1;
-        if (picture < bgSprites.size()) images[i]->SetSprite(CropToAspect(size, bgSprites[picture]));
+        // The first and the last image show copies, for going round endlessly. If there are fewer pictures
+        // than images between them, hide the unused ones.
+        images[i]->Owner().SetActive(i <= m_pictures.size() || isLast);
+        const size_t picture = PictureIndexOf(i);
+        if (picture < m_pictures.size()) images[i]->SetSprite(CropToAspect(size, m_pictures[picture]));
         images[i]->SetEnabled(true);
     }
+
     // The content needs its width before it can scroll, so compute the layout now.
     engine::ui::Layout::RebuildNow(*scrollRect->Content());
-    scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
+    scrollRect->SetHorizontalPosition(PositionOf(m_currentPicture));
     ShowDots();
     ShowGuideText();
+
+    // Uncover the pictures.
     if (carouseImgBg) carouseImgBg->SetEnabled(false);
-    if (const auto surface = GetComponent<engine::ui::Image>()) surface->SetColour({1, 1, 1, 0});
+    if (const auto background = GetComponent<engine::ui::Image>()) background->SetColour({1, 1, 1, 0});
     for (const auto& cover : {bg1, bigworldPreivew, personalSpacePreview}) Show(cover, false);
     m_isSettingUp = false;
+}
+
+size_t CarouseImage::PictureIndexOf(size_t image) const {
+    // The strip starts with a copy of the last picture, and ends with a copy of the first one.
+    if (image == 0) return m_pictures.size() - 1;
+    if (image + 1 == images.size()) return 0;
+    return image - 1;
 }
 
 void CarouseImage::OnFrame() {
     if (m_isSettingUp) return;
     // Set up the pictures again if the carousel's size has changed, for example with the window.
-    if (engine::RectangleTransform::Of(Owner())->Size() != m_size) return StartSetup();
-    if (imgCount == 1 || isMoving || isDragging) return;
-    timer += engine::FrameTime();
-    if (timer <= CAROUSE_INTERVAL) return;
-    timer = 0;
-    moveImg = StartTask(MoveImage(true));
+    const bool hasNewSize = engine::RectangleTransform::Of(Owner())->Size() != m_setupSize;
+    if (hasNewSize) {
+        StartSetup();
+        return;
+    }
+
+    if (m_pictureCount == 1 || m_isMoving || m_isSwiping) return;
+    m_secondsSinceMove += engine::FrameTime();
+    if (m_secondsSinceMove <= CAROUSE_INTERVAL) return;
+    m_secondsSinceMove = 0;
+    m_moveTask = StartTask(MoveImage(/*isNext=*/true));
 }
 
 engine::Task<> CarouseImage::MoveImage(bool isNext) {
-    isMoving = true;
-    const int place = curImgIndex + (isNext ? 1 : -1);
-    const float goal = PositionOf(place);
-    SetCurImgIndex(place);
-    if (imgCount > 1) ShowDots();
+    m_isMoving = true;
+    // This may be the copy before the first picture or behind the last one.
+    const int neighbour = m_currentPicture + (isNext ? 1 : -1);
+    const float goal = PositionOf(neighbour);
+    SetCurrentPicture(neighbour);
+    if (m_pictureCount > 1) ShowDots();
     ShowGuideText();
-    for (float position = scrollRect->HorizontalPosition(); std::abs(position - goal) > Tolerance;) {
-        const float seconds = engine::FrameTime();
-        position += (goal - position) * std::clamp(seconds * 10, 0.0f, 0.25f);
+
+    float position = scrollRect->HorizontalPosition();
+    while (std::abs(position - goal) > Tolerance) {
+        // Cover a share of the remaining distance in each frame, so that the movement slows down.
+        const float share = std::clamp(engine::FrameTime() * 10, 0.0f, 0.25f);
+        position += (goal - position) * share;
         scrollRect->SetHorizontalPosition(position);
         co_await engine::NextFrame();
     }
+
     // Before the first picture is a copy of the last one, and behind the last one a copy of the first. If
     // such a copy is visible now, jump to the original.
-    scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
-    isMoving = false;
+    scrollRect->SetHorizontalPosition(PositionOf(m_currentPicture));
+    m_isMoving = false;
 }
 
-void CarouseImage::SetCurImgIndex(int index) {
-    if (index > imgCount) index -= imgCount;
-    if (index <= 0) index += imgCount;
-    curImgIndex = index;
+void CarouseImage::SetCurrentPicture(int index) {
+    // Go on with the first picture after the last one, and the other way round.
+    if (index > m_pictureCount) index -= m_pictureCount;
+    if (index <= 0) index += m_pictureCount;
+    m_currentPicture = index;
 }
 
 void CarouseImage::ShowDots() {
     for (size_t i = 0; i < dots.size(); ++i) {
         const int picture = static_cast<int>(i) + 1;
-        dots[i]->SetActive(picture <= imgCount);
-        dots[i]->Find("Selected")->SetActive(picture == curImgIndex);
-        dots[i]->Find("Normal")->SetActive(picture != curImgIndex);
+        dots[i]->SetActive(picture <= m_pictureCount);
+        dots[i]->Find("Selected")->SetActive(picture == m_currentPicture);
+        dots[i]->Find("Normal")->SetActive(picture != m_currentPicture);
     }
-    if (!dots.empty()) dots[0]->Parent()->SetActive(imgCount > 1);
+    if (!dots.empty()) dots[0]->Parent()->SetActive(m_pictureCount > 1);
 }
 
 void CarouseImage::ShowGuideText() {
     if (!guideText) return;
-    const size_t index = static_cast<size_t>(curImgIndex);
-    guideText->Owner().SetActive(index <= guideTextList.size());
-    if (index <= guideTextList.size()) guideText->SetText(guideTextList[index - 1]);
+    const size_t number = static_cast<size_t>(m_currentPicture);
+    const bool hasText = number <= m_texts.size();
+    guideText->Owner().SetActive(hasText);
+    if (hasText) guideText->SetText(m_texts[number - 1]);
 }
 
 void CarouseImage::StopMoving() {
-    moveImg.Stop();
-    isMoving = isDragging = false;
-    timer = 0;
+    m_moveTask.Stop();
+    m_isMoving = m_isSwiping = false;
+    m_secondsSinceMove = 0;
 }
 
 void CarouseImage::OnEnabled() {
-    if (m_isSettingUp) setImg = StartTask(SetImages());
+    if (m_isSettingUp) m_setupTask = StartTask(SetImages());
 }
 
 void CarouseImage::OnDisabled() {
-    if (!m_isSettingUp) scrollRect->SetHorizontalPosition(PositionOf(curImgIndex));
+    // A movement ends now, so don't stay between two pictures.
+    if (!m_isSettingUp) scrollRect->SetHorizontalPosition(PositionOf(m_currentPicture));
     StopMoving();
 }
 
 // ---- Swipes
 
 void CarouseImage::OnBeginDrag(engine::ui::PointerData& data) {
-    if (imgCount == 1) return;
-    isDragging = true;
-    startDragPos = data.position.x;
+    if (m_pictureCount == 1) return;
+    m_isSwiping = true;
+    m_swipeStart = data.position.x;
 }
 
 void CarouseImage::OnDrag(engine::ui::PointerData& data) {
     engine::RectangleTransform* content = scrollRect->Content();
-    if (imgCount == 1 || isMoving || m_isSettingUp || !content) return;
-    const engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
-    const auto from = engine::ui::ScreenToLocal(own, data.position - data.delta, data.PressCamera());
-    const auto to = engine::ui::ScreenToLocal(own, data.position, data.PressCamera());
+    if (m_pictureCount == 1 || m_isMoving || m_isSettingUp || !content) return;
+
+    // Move the pictures sideways, together with the finger.
+    const engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(Owner());
+    const auto from = engine::ui::ScreenToLocal(rectangle, data.position - data.delta, data.PressCamera());
+    const auto to = engine::ui::ScreenToLocal(rectangle, data.position, data.PressCamera());
     if (from && to) content->SetAnchoredPosition(content->AnchoredPosition() + Vector2{to->x - from->x, 0});
 }
 
 void CarouseImage::OnEndDrag(engine::ui::PointerData& data) {
-    if (imgCount == 1) return;
-    isDragging = false;
-    timer = 0;
-    if (!isMoving && !m_isSettingUp) moveImg = StartTask(MoveImage(data.position.x < startDragPos));
+    if (m_pictureCount == 1) return;
+    m_isSwiping = false;
+    m_secondsSinceMove = 0;
+    if (m_isMoving || m_isSettingUp) return;
+    const bool wasSwipedLeft = data.position.x < m_swipeStart;
+    m_moveTask = StartTask(MoveImage(/*isNext=*/wasSwipedLeft));
 }
 
 }  // namespace Telvo::Zuzi::QEL::Loading

@@ -31,21 +31,21 @@ public:
     using Loads = std::vector<std::shared_ptr<engine::AssetLoad<engine::ui::Sprite>>>;
     /// Starts to load up to four pictures from the catalog. `folder`: for example BIGWORLD. The pictures stay
     /// loaded as long as the caller keeps the result, and the carousel can then show them without delay.
-    static Loads Fetch(const std::string& folder, int imgCount);
+    static Loads Fetch(const std::string& folder, int count);
 
-    // The next four functions load pictures and show the carousel. If `imgCount` is greater than four, they
-    // use only the first four pictures.
-    void OpenPersonalSpaceLoading(int imgCount, std::vector<std::string> texts);
-    void OpenBigWorldLoading(int imgCount, std::vector<std::string> texts);
+    // The next four functions load pictures and show the carousel. If `count` is greater than four, they use
+    // only the first four pictures.
+    void OpenPersonalSpaceLoading(int count, std::vector<std::string> texts);
+    void OpenBigWorldLoading(int count, std::vector<std::string> texts);
     /// Shows pictures from the catalog. `folder`: for example BIGWORLD.
-    void OpenLoading(const std::string& folder, int imgCount, std::vector<std::string> texts);
+    void OpenLoading(const std::string& folder, int count, std::vector<std::string> texts);
     /// Shows the pictures that are shipped with the client, and so need no download.
-    void OpenMainAssetLoading(int imgCount);
+    void OpenMainAssetLoading(int count);
     /// Hides the carousel and releases its pictures.
     void CloseLoading();
 
     /// Returns the number of the current picture, counted from 1.
-    int CurImgIndex() const { return curImgIndex; }
+    int CurImgIndex() const { return m_currentPicture; }
 
     void OnBeginDrag(engine::ui::PointerData& data) override;
     void OnDrag(engine::ui::PointerData& data) override;
@@ -62,16 +62,23 @@ private:
     /// Starts to set up the carousel for new pictures or for a new size. The pictures must have been
     /// requested already.
     void StartSetup();
+    /// Waits until the pictures have loaded, then shows them.
     engine::Task<> SetImages();
     /// Waits until the layout has given the carousel a size, then arranges the pictures side by side.
     engine::Task<> ShowStrip();
-    void MakeStrip(engine::Vector2 place);
-    bool HasStrip() const { return m_size != engine::Vector2(); }
+    void MakeStrip(engine::Vector2 carouselSize);
+    /// Returns the index in `m_pictures` of the picture that `images[image]` shows. The index may be out of
+    /// range, because there can be more images than pictures.
+    size_t PictureIndexOf(size_t image) const;
+    bool HasStrip() const { return m_setupSize != engine::Vector2(); }
+    /// Scrolls to the next or the previous picture.
     engine::Task<> MoveImage(bool isNext);
-    void SetCurImgIndex(int index);
+    void SetCurrentPicture(int index);
     /// Returns the scroll position, from 0 to 1, at which picture `index` is visible. The first picture has
     /// the index 1.
-    float PositionOf(int index) const { return static_cast<float>(index) / static_cast<float>(imgCount + 1); }
+    float PositionOf(int index) const {
+        return static_cast<float>(index) / static_cast<float>(m_pictureCount + 1);
+    }
     void ShowDots();
     void ShowGuideText();
     void StopMoving();
@@ -92,19 +99,25 @@ private:
     engine::Ref<engine::ui::Image> carouseImgBg;
     engine::Ref<engine::ui::TextGraphic> guideText;
 
-    int imgCount = EXPECTED_IMG_COUNT, curImgIndex = 1;
-    std::vector<Sprite> bgSprites;
-    std::vector<std::string> guideTextList;
-    Loads handles;
-    engine::TaskHandle setImg, moveImg;
-    float startDragPos = 0, timer = 0;
+    /// `m_currentPicture`: number of the visible picture, counted from 1.
+    int m_pictureCount = EXPECTED_IMG_COUNT, m_currentPicture = 1;
+    /// The pictures, without the copies at both ends of the strip. Null for those that haven't loaded.
+    std::vector<Sprite> m_pictures;
+    /// The texts of the pictures. There may be fewer texts than pictures.
+    std::vector<std::string> m_texts;
+    /// The requests for pictures from the catalog. They keep the pictures loaded.
+    Loads m_loads;
+    engine::TaskHandle m_setupTask, m_moveTask;
+    /// `m_swipeStart`: horizontal position on the screen where the swipe began. `m_secondsSinceMove`: seconds
+    /// since the last movement.
+    float m_swipeStart = 0, m_secondsSinceMove = 0;
     /// The carousel's size when the visible pictures were set up; zero if no pictures are visible.
-    engine::Vector2 m_size;
+    engine::Vector2 m_setupSize;
     /// Time at which the current pictures appeared, in seconds of real time.
     double m_shownSince = 0;
     /// Whether a new set of pictures has been requested, of which none is visible yet.
     bool m_hasNewPictures = false;
-    bool isMoving = false, isDragging = false;
+    bool m_isMoving = false, m_isSwiping = false;
     /// Whether the carousel still has to be set up, for new pictures or for a new size.
     bool m_isSettingUp = false;
 };

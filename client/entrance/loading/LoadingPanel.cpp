@@ -25,6 +25,8 @@ using MetaCore::PlayerControlMessages;
 namespace {
 
 constexpr const char* Percentage = "{0}%";
+/// The lowest value of the progress bar while it's moving.
+constexpr float MinBarValue = 0.01f;
 
 int Percent(float progress) { return static_cast<int>(std::nearbyint(progress * 100)); }
 
@@ -44,31 +46,47 @@ void LoadingPanel::SwitchLayout(bool download) {
     carouselImage->SetActive(download);
     Show(loadingUI, !download);
     Show(processText, !download);
-    Show(onTheWayIcon, download && destination && !destination->Text().empty());
+    Show(onTheWayIcon, download && HasDestination());
     ChangeCanvas(download);
     if (const auto background = GetComponent<engine::ui::Image>()) background->SetEnabled(!download);
 }
 
 void LoadingPanel::ChangeCanvas(bool download) {
-    if (!canvasScaler) canvasScaler = Owner().GetComponentAbove<engine::ui::CanvasScaler>();
-    if (!canvasScaler) return;
-    canvasScaler->match = download ? engine::ui::ScreenMatch::WidthOrHeight : engine::ui::ScreenMatch::Expand;
-    const engine::Vector2 screen = engine::ui::ScreenSize();
+    if (!m_canvasScaler) m_canvasScaler = Owner().GetComponentAbove<engine::ui::CanvasScaler>();
+    if (!m_canvasScaler) return;
+
+    if (!download) {
+        m_canvasScaler->match = engine::ui::ScreenMatch::Expand;
+        m_canvasScaler->weight = 0;
+        return;
+    }
     // During a download, scale the panel by the screen's height. On a portrait screen, the width counts as
     // well, or texts side by side wouldn't fit.
-    canvasScaler->weight = !download ? 0 : screen.y > screen.x ? 0.5f : 1;
+    const engine::Vector2 screen = engine::ui::ScreenSize();
+    const bool isPortrait = screen.y > screen.x;
+    m_canvasScaler->match = engine::ui::ScreenMatch::WidthOrHeight;
+    m_canvasScaler->weight = isPortrait ? 0.5f : 1;
 }
 
+bool LoadingPanel::HasDestination() const { return destination && !destination->Text().empty(); }
+
 void LoadingPanel::InitCarouselImageIfHaveNot(float progress) {
-    const bool download = progress < 1;
-    if (!carouselImage || carouselImage->Active() == download) return;
+    const bool isDownloadRunning = progress < 1;
+    EnsureLayout(isDownloadRunning);
+}
+
+void LoadingPanel::EnsureLayout(bool download) {
+    if (!carouselImage) return;
+    const bool areTheseShown = carouselImage->Active() == download;
+    if (areTheseShown) return;
+
     if (!download) _loadingProcess->SetValue(0);
     SwitchLayout(download);
 }
 
 void LoadingPanel::ChangeMode(bool downloadOrLoad, float progress) {
     if (!carouselImage) return;
-    process = progress;
+    m_progress = progress;
     ShowAtOnce(progress);
     Write(processText, Format(Percentage, Percent(progress)));
     SwitchLayout(downloadOrLoad);
@@ -80,64 +98,82 @@ void LoadingPanel::ChangeMode(bool downloadOrLoad, float progress) {
 
 void LoadingPanel::ShowAtOnce(float progress) {
     _loadingProcess->SetValue(progress);
-    showProcess = progress;
+    m_shownProgress = progress;
 }
 
-void LoadingPanel::UpdateProcess(float progress, bool changeRenderProgress) {
+void LoadingPanel::UpdateProcess(float progress, bool atOnce) {
     Show(_loadingText, false);
     InitCarouselImageIfHaveNot(progress);
-    process = progress;
-    if (progress == 0) _loadingProcess->SetValue(0.01f);
-    if (changeRenderProgress) ShowAtOnce(progress);
-    const auto whole = [](float number) { return static_cast<int>(number); };
-    // If the size of the update is unknown, show only the percentage.
-    if (totalSize > 0)
-        Write(_hotFixLoadingText,
-              Lang::Instance().FormatString("being_update", whole(totalSize * progress), whole(totalSize),
-                                            Percent(progress), whole(downloadSpeed)));
-    else
-        ShowDownloadText(Percent(progress));
-    // Show no remaining time before the first estimate.
-    Write(hotFixProcessText,
-          m_estimated ? Format("预计剩余时间：小于{0}分钟", estimatedRemainTime / 60 + 1) : "");
+    m_progress = progress;
+    if (progress == 0) _loadingProcess->SetValue(MinBarValue);
+    if (atOnce) ShowAtOnce(progress);
+    ShowUpdateTexts(progress);
 }
 
-void LoadingPanel::UpdateLoadingProcess(float progress, bool changeRenderProgress) {
-    Show(_loadingText, true);
-    if (progress == process) return;
-    InitCarouselImageIfHaveNot(1);
-    process = progress;
-    if (progress <= 0.01f) {
-        showProcess = 0;
-        _loadingProcess->SetValue(0.01f);
+void LoadingPanel::ShowUpdateTexts(float progress) {
+    if (m_totalMegabytes > 0) {
+        const int downloaded = static_cast<int>(m_totalMegabytes * progress);
+        const int total = static_cast<int>(m_totalMegabytes);
+        const int speed = static_cast<int>(m_megabytesPerSecond);
+        Write(_hotFixLoadingText,
+              Lang::Instance().FormatString("being_update", downloaded, total, Percent(progress), speed));
+    } else {
+        // The size of the update is unknown, so show only the percentage.
+        ShowDownloadText(Percent(progress));
     }
-    if (changeRenderProgress) ShowAtOnce(progress);
-    updateLoadingText = progress < 1 ? &LoadingPanel::ShowLoadingText : nullptr;
-    if (progress < 1) return;
+
+    // Show no remaining time before the first estimate.
+    const int minutes = m_remainingSeconds / 60 + 1;
+    Write(hotFixProcessText, m_hasEstimate ? Format("预计剩余时间：小于{0}分钟", minutes) : "");
+}
+
+void LoadingPanel::UpdateLoadingProcess(float progress, bool atOnce) {
+    Show(_loadingText, true);
+    if (progress == m_progress) return;
+
+    EnsureLayout(/*download=*/false);
+    MoveBarTo(progress, atOnce);
+    if (progress < 1) {
+        m_showPercentage = &LoadingPanel::ShowLoadingText;
+        return;
+    }
+    m_showPercentage = nullptr;
     Write(_loadingText, "加载完成");
     Write(processText, Format(Percentage, 100));
 }
 
-void LoadingPanel::UpdateDownloadProcess(float progress, bool dontChangeMode, bool changeRenderProgress) {
+void LoadingPanel::UpdateDownloadProcess(float progress, bool keepLook, bool atOnce) {
     Show(_loadingText, false);
     Show(_hotFixLoadingText, true);
-    if (!dontChangeMode) InitCarouselImageIfHaveNot(progress);
-    process = progress;
+    if (!keepLook) InitCarouselImageIfHaveNot(progress);
     if (progress >= 1) {
-        if (!_hotFixLoadingText)
-            Write(hotFixProcessText, Format(Percentage, 100));
-        else if (hotFixProcessText)
-            Write(_hotFixLoadingText, "下载完成");
-        Write(processText, Format(Percentage, 100));
-        updateLoadingText = nullptr;
+        m_progress = progress;
+        ShowDownloadCompleted();
+        m_showPercentage = nullptr;
         return;
     }
-    if (progress <= 0.01f) {
-        showProcess = 0;
-        _loadingProcess->SetValue(0.01f);
+
+    MoveBarTo(progress, atOnce);
+    m_showPercentage = &LoadingPanel::ShowDownloadText;
+}
+
+void LoadingPanel::MoveBarTo(float progress, bool atOnce) {
+    m_progress = progress;
+    // At the start, let the bar jump to the left. Otherwise, it would move back slowly.
+    if (progress <= MinBarValue) {
+        m_shownProgress = 0;
+        _loadingProcess->SetValue(MinBarValue);
     }
-    if (changeRenderProgress) ShowAtOnce(progress);
-    updateLoadingText = &LoadingPanel::ShowDownloadText;
+    if (atOnce) ShowAtOnce(progress);
+}
+
+void LoadingPanel::ShowDownloadCompleted() {
+    // Templates may lack one of the two texts for downloads.
+    if (!_hotFixLoadingText)
+        Write(hotFixProcessText, Format(Percentage, 100));
+    else if (hotFixProcessText)
+        Write(_hotFixLoadingText, "下载完成");
+    Write(processText, Format(Percentage, 100));
 }
 
 void LoadingPanel::ShowLoadingText(int percent) {
@@ -147,9 +183,12 @@ void LoadingPanel::ShowLoadingText(int percent) {
 }
 
 void LoadingPanel::ShowDownloadText(int percent) {
-    if (_hotFixLoadingText) return Write(_hotFixLoadingText, Format("正在为您更新资源，已完成{0}%", percent));
-    Write(hotFixProcessText, Format(Percentage, percent));
-    Write(processText, Format(Percentage, percent));
+    if (_hotFixLoadingText) {
+        Write(_hotFixLoadingText, Format("正在为您更新资源，已完成{0}%", percent));
+    } else {
+        Write(hotFixProcessText, Format(Percentage, percent));
+        Write(processText, Format(Percentage, percent));
+    }
 }
 
 /// Tells the renderer that the panel covers the screen, so that it draws the world behind less often. Does
@@ -161,90 +200,118 @@ void LoadingPanel::MarkScreenCovered() {
 /// Shows the latest progress. This has to happen after all tasks of the frame have run, because tasks set the
 /// progress.
 void LoadingPanel::OnAfterFrame() {
-    if (IsDownloading())
+    if (IsDownloading()) {
         // Adapt the scaling in every frame, because the user may rotate the device during a download.
-        ChangeCanvas(true);
-    else
+        ChangeCanvas(/*download=*/true);
+    } else {
+        // Loading needs many frames, so faster frames shorten it.
         engine::Application::Get().BoostFrameRate();
+    }
     MarkScreenCovered();
-    if (onTheWayIcon && !onTheWayIcon->Active() && destination && !destination->Text().empty() &&
-        MetaCore::GlobalData::Instance().IsLogin())
+
+    const bool isIconHidden = onTheWayIcon && !onTheWayIcon->Active();
+    if (isIconHidden && HasDestination() && MetaCore::GlobalData::Instance().IsLogin())
         onTheWayIcon->SetActive(true);
-    if (needUpdateRemainTime) EstimateRemainingTime();
+
+    if (m_isEstimating) TrackDownload();
     AnimateProgress();
-    if (updateLoadingText) (this->*updateLoadingText)(Percent(showProcess));
-    if (std::exchange(isDiskFull, false)) {
-        Write(_loadingText, FullDisk::NoDownload);
-        Utils::ShowNotice(*this, FullDisk::Title, FullDisk::NoDownload, "知道了");
+    // Show the percentage in the text for downloads or in the one for loading.
+    if (m_showPercentage) (this->*m_showPercentage)(Percent(m_shownProgress));
+
+    // The disk has become full since the last frame.
+    if (m_hasDiskFilledUp) {
+        m_hasDiskFilledUp = false;
+        ShowDiskFull();
     }
 }
 
-void LoadingPanel::EstimateRemainingTime() {
-    downloadTime += engine::FrameTime();
-    if (downloadTime > static_cast<float>(downloadSeconds)) {
-        ++downloadSeconds;
-        const float gained = process - lastProcess;
-        // If the progress is lower than before, the download has started again. In that case, keep the last
-        // estimate.
-        if (gained > 0) {
-            estimatedRemainTime = static_cast<int>((1 - process) / gained * (downloadTime - lastTime));
-            m_estimated = true;
-        }
-        downloadSpeed = std::max(gained, 0.0f) * totalSize;
-        lastProcess = process;
-        lastTime = downloadTime;
+void LoadingPanel::ShowDiskFull() {
+    Write(_loadingText, FullDisk::NoDownload);
+    Utils::ShowNotice(*this, FullDisk::Title, FullDisk::NoDownload, "知道了");
+}
+
+void LoadingPanel::TrackDownload() {
+    m_downloadSeconds += engine::FrameTime();
+    const bool isEstimateDue = m_downloadSeconds > static_cast<float>(m_nextEstimate);
+    if (isEstimateDue) {
+        ++m_nextEstimate;
+        EstimateRemainingTime();
     }
-    if (process < 1) return;
-    estimatedRemainTime = 0;
-    needUpdateRemainTime = false;
+
+    if (m_progress < 1) return;
+    // The download has ended, so stop estimating.
+    m_remainingSeconds = 0;
+    m_isEstimating = false;
+}
+
+/// Calculates the remaining time and the speed from the progress since the last estimate.
+void LoadingPanel::EstimateRemainingTime() {
+    const float gained = m_progress - m_progressAtEstimate;
+    // If the progress is lower than before, the download has started again. In that case, keep the last
+    // estimate.
+    if (gained > 0) {
+        m_remainingSeconds =
+            static_cast<int>((1 - m_progress) / gained * (m_downloadSeconds - m_timeAtEstimate));
+        m_hasEstimate = true;
+    }
+    m_megabytesPerSecond = std::max(gained, 0.0f) * m_totalMegabytes;
+    m_progressAtEstimate = m_progress;
+    m_timeAtEstimate = m_downloadSeconds;
 }
 
 void LoadingPanel::AnimateProgress() {
-    if (process > 0.7f && processText && processText->Owner().ActiveInHierarchy()) {
-        showProcess = (showProcess + process) / 2;
-        _loadingProcess->SetValue((_loadingProcess->Value() + process) / 2);
-        Write(processText, Format(Percentage, static_cast<int>((showProcess + 0.005f) * 100)));
+    // `m_shownProgress` and the bar follow `m_progress`. Near the end, if the percentage is visible, halve
+    // the remaining distance in each frame.
+    if (m_progress > 0.7f && processText && processText->Owner().ActiveInHierarchy()) {
+        m_shownProgress = (m_shownProgress + m_progress) / 2;
+        _loadingProcess->SetValue((_loadingProcess->Value() + m_progress) / 2);
+        // Half a percent is added, so that the conversion to a whole number rounds instead of cutting off.
+        Write(processText, Format(Percentage, static_cast<int>((m_shownProgress + 0.005f) * 100)));
         return;
     }
-    const float seconds = engine::FrameTime();
-    showProcess += (process - showProcess) * engine::Clamp01(seconds * (showProcess > 0.95f ? 0.2f : 0.8f));
-    if (loadingUI && !loadingUI->Active() && showProcess != 0) loadingUI->SetActive(true);
-    _loadingProcess->SetValue(std::clamp(showProcess, 0.01f, 1.0f));
+
+    // Otherwise, cover this share of the remaining distance per second.
+    const float shareOfDistance = m_shownProgress > 0.95f ? 0.2f : 0.8f;
+    m_shownProgress +=
+        (m_progress - m_shownProgress) * engine::Clamp01(engine::FrameTime() * shareOfDistance);
+    if (loadingUI && !loadingUI->Active() && m_shownProgress != 0) loadingUI->SetActive(true);
+    _loadingProcess->SetValue(std::clamp(m_shownProgress, MinBarValue, 1.0f));
 }
 
 // ---- Sizes, versions and pictures
 
 void LoadingPanel::OnStartDownload(float size) {
-    totalSize = size;
-    downloadTime = lastProcess = lastTime = 0;
-    downloadSeconds = 1;
-    needUpdateRemainTime = true;
-    m_estimated = false;
+    m_totalMegabytes = size;
+    m_downloadSeconds = m_progressAtEstimate = m_timeAtEstimate = 0;
+    m_nextEstimate = 1;
+    m_isEstimating = true;
+    m_hasEstimate = false;
     if (carouseImageNew) carouseImageNew->OpenMainAssetLoading(CarouseImage::EXPECTED_IMG_COUNT);
 }
 
-void LoadingPanel::SetData(const Config::Define::VersionData& vd) {
+/// Shows the installed version and the new one.
+void LoadingPanel::SetData(const Config::Define::VersionData& version) {
     Write(_versionInfo,
           Lang::Instance().FormatString("update_version_info", DeviceInterface::Instance()->GetAppVersion(),
-                                        vd.LastVersion));
+                                        version.LastVersion));
 }
 
 void LoadingPanel::SetClientVersionInfo() {
     Show(_versionInfo, true);
     std::string version = DeviceInterface::Instance()->GetAppVersion();
-    // Show only the first three parts of the version.
-    size_t end = 0;
-    for (int part = 0; part < 3 && end != std::string::npos; ++part) end = version.find('.', end + 1);
-    if (end != std::string::npos) version.resize(end);
+    // Show only the first three parts of the version, so cut it off at the third dot.
+    size_t dot = 0;
+    for (int count = 1; count <= 3 && dot != std::string::npos; ++count) dot = version.find('.', dot + 1);
+    if (dot != std::string::npos) version.resize(dot);
     Write(_versionInfo, Lang::Instance().FormatString("current_version", version));
 }
 
-void LoadingPanel::LoadPersonalSpaceCarouseImg(int imgCount, const std::vector<std::string>& guideTextList) {
-    if (imgCount != 0 && carouseImageNew) carouseImageNew->OpenPersonalSpaceLoading(imgCount, guideTextList);
+void LoadingPanel::LoadPersonalSpaceCarouseImg(int count, const std::vector<std::string>& texts) {
+    if (count != 0 && carouseImageNew) carouseImageNew->OpenPersonalSpaceLoading(count, texts);
 }
 
-void LoadingPanel::LoadBigWorldCarouseImg(int imgCount, const std::vector<std::string>& guideTextList) {
-    if (imgCount != 0 && carouseImageNew) carouseImageNew->OpenBigWorldLoading(imgCount, guideTextList);
+void LoadingPanel::LoadBigWorldCarouseImg(int count, const std::vector<std::string>& texts) {
+    if (count != 0 && carouseImageNew) carouseImageNew->OpenBigWorldLoading(count, texts);
 }
 
 void LoadingPanel::CloseCarouseImg() {
@@ -255,9 +322,13 @@ void LoadingPanel::CloseCarouseImg() {
 
 void LoadingPanel::OnCreated() {
     ++s_panelCount;
+
+    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(MetaCore::Message::Type::OnDiskFull,
-                  {this, [this](const engine::Message&) { isDiskFull = true; }}, true);
+    const auto onDiskFull = [this](const engine::Message&) { m_hasDiskFilledUp = true; };
+    bus.Subscribe(MetaCore::Message::Type::OnDiskFull, {this, onDiskFull}, Immediately);
+
+    // Start with the parts for loading.
     if (carouselImage) {
         carouselImage->SetActive(false);
         Show(processText, true);
@@ -268,6 +339,8 @@ void LoadingPanel::OnCreated() {
     }
     if (bGType == BGType::Movie && _movie) _movie->Owner().SetActive(true);
     _loadingProcess->SetValue(0);
+
+    // While a loading panel exists, the user can't walk with the keyboard.
     bus.Post(PlayerControlMessages::ConferenceDisableAWSD);
 }
 
@@ -283,12 +356,13 @@ void LoadingPanel::OnStarted() { ChangeCanvas(carouselImage && carouselImage->Ac
 void LoadingPanel::OnDestroyed() {
     --s_panelCount;
     // Restore the scaling, because other windows use the same canvas.
-    if (canvasScaler) ChangeCanvas(false);
+    if (m_canvasScaler) ChangeCanvas(/*download=*/false);
     APPFramework::Utility::App::Instance()->StartTask(ReenableWalking());
 }
 
 engine::Task<> LoadingPanel::ReenableWalking() {
     co_await engine::Seconds(0.5);
+    // Another panel may have opened meanwhile.
     if (s_panelCount == 0) engine::MessageBus::Get().Post(PlayerControlMessages::ConferenceEnableAWSD);
 }
 

@@ -51,14 +51,13 @@ BOOST_DESCRIBE_STRUCT(LoadingPanelParts, (),
 /// moves smoothly towards the last progress that was set.
 class LoadingPanel : public engine::Component, public LoadingPanelParts {
 public:
-    // --- Progress, from 0 to 1. With `changeRenderProgress`, the bar jumps there instead of moving smoothly.
+    // --- Progress, from 0 to 1. With `atOnce`, the bar jumps there instead of moving smoothly.
 
     /// Sets the progress of an update, either of the application or of its content.
-    void UpdateProcess(float progress, bool changeRenderProgress);
-    void UpdateLoadingProcess(float progress, bool changeRenderProgress = false);
-    void UpdateDownloadProcess(float progress, bool dontChangeMode = false,
-                               bool changeRenderProgress = false);
-    float CurShowProgress() const { return showProcess; }
+    void UpdateProcess(float progress, bool atOnce);
+    void UpdateLoadingProcess(float progress, bool atOnce = false);
+    void UpdateDownloadProcess(float progress, bool keepLook = false, bool atOnce = false);
+    float CurShowProgress() const { return m_shownProgress; }
 
     // --- Looks
 
@@ -73,10 +72,10 @@ public:
     /// Resets the panel for a download of `size` megabytes: shows the remaining time from now on, and the
     /// pictures that are shipped with the client.
     void OnStartDownload(float size);
-    void SetData(const Config::Define::VersionData& vd);
+    void SetData(const Config::Define::VersionData& version);
     void SetClientVersionInfo();
-    void LoadPersonalSpaceCarouseImg(int imgCount, const std::vector<std::string>& guideTextList);
-    void LoadBigWorldCarouseImg(int imgCount, const std::vector<std::string>& guideTextList);
+    void LoadPersonalSpaceCarouseImg(int count, const std::vector<std::string>& texts);
+    void LoadBigWorldCarouseImg(int count, const std::vector<std::string>& texts);
     void CloseCarouseImg();
     /// A flag for downloaded modules. The client doesn't use it.
     bool hasEnterBigWorld = false;
@@ -93,28 +92,50 @@ private:
     /// Type of ShowLoadingText() and ShowDownloadText(), which show the progress in the panel's texts.
     using TextUpdater = void (LoadingPanel::*)(int percent);
 
+    /// Shows the panel's parts for downloads if `download` is true, otherwise its parts for loading.
     void SwitchLayout(bool download);
+    /// Does the same as SwitchLayout(), unless these parts are shown already.
+    void EnsureLayout(bool download);
+    /// Sets the scaling of the canvas for one of the panel's two looks.
     void ChangeCanvas(bool download);
+    bool HasDestination() const;
+    /// Sets the progress to which the bar moves. With `atOnce`, the bar jumps there.
+    void MoveBarTo(float progress, bool atOnce);
+    /// Sets the progress bar to `progress` without an animation.
     void ShowAtOnce(float progress);
     void ShowLoadingText(int percent);
     void ShowDownloadText(int percent);
+    /// Shows the progress, size and remaining time of an update.
+    void ShowUpdateTexts(float progress);
+    void ShowDownloadCompleted();
+    void ShowDiskFull();
+    /// Estimates the remaining time once per second, until the download has ended. Called once per frame.
+    void TrackDownload();
     void EstimateRemainingTime();
+    /// Moves the progress bar towards the last progress that was set. Called once per frame.
     void AnimateProgress();
     static void MarkScreenCovered();
     static engine::Task<> ReenableWalking();
 
-    float process = 0, showProcess = 0;
-    TextUpdater updateLoadingText = nullptr;
-    engine::Ref<engine::ui::CanvasScaler> canvasScaler;
-    bool isDiskFull = false;
+    /// `m_progress`: the last progress that was set. `m_shownProgress`: the progress that the bar shows,
+    /// which moves towards `m_progress`. Both are from 0 to 1.
+    float m_progress = 0, m_shownProgress = 0;
+    /// Shows the percentage in every frame; null if the texts no longer change.
+    TextUpdater m_showPercentage = nullptr;
+    engine::Ref<engine::ui::CanvasScaler> m_canvasScaler;
+    /// Whether the disk has become full, and the user hasn't been told yet.
+    bool m_hasDiskFilledUp = false;
 
-    /// `totalSize`: size of the download in megabytes. `downloadSpeed`: megabytes per second. `downloadTime`:
-    /// seconds since the download began.
-    float totalSize = 0, downloadSpeed = 0, downloadTime = 0;
-    int downloadSeconds = 0, estimatedRemainTime = 0;
-    /// The values of `process` and `downloadTime` at the last estimate of the remaining time.
-    float lastProcess = 0, lastTime = 0;
-    bool needUpdateRemainTime = false, m_estimated = false;
+    /// `m_totalMegabytes`: size of the download in megabytes. `m_megabytesPerSecond`: megabytes per second.
+    /// `m_downloadSeconds`: seconds since the download began.
+    float m_totalMegabytes = 0, m_megabytesPerSecond = 0, m_downloadSeconds = 0;
+    /// `m_nextEstimate`: value of `m_downloadSeconds` at which the next estimate is due.
+    /// `m_remainingSeconds`: the last estimate, in seconds.
+    int m_nextEstimate = 0, m_remainingSeconds = 0;
+    /// The values of `m_progress` and `m_downloadSeconds` at the last estimate of the remaining time.
+    float m_progressAtEstimate = 0, m_timeAtEstimate = 0;
+    /// `m_isEstimating`: whether a download is running, so that estimates are needed.
+    bool m_isEstimating = false, m_hasEstimate = false;
 
     /// Number of existing loading panels. If there are any, the user can't walk with the keyboard.
     static inline int s_panelCount = 0;

@@ -13,28 +13,19 @@ using Topics = MetaCore::Message::Type;
 bool LoadingService::Open(LoadingMode wanted, float cur, float total,
                           const std::shared_ptr<OpenExtra>& extra) {
     if (wanted != mode) {
-        End(true);
+        CloseScreen(/*force=*/true);
         mode = wanted;
     }
+
     switch (mode) {
         case LoadingMode::SceneSwitch:
             return LoadSceneSwitch(extra);
-        case LoadingMode::HotfixUpdate: {
-            LoadingPanel& opened = LoadLoadingPanel();
-            opened.OnStartDownload(total);
-            opened.UpdateProcess(cur, true);
-            opened.SetClientVersionInfo();
+        case LoadingMode::HotfixUpdate:
+            OpenForHotfixUpdate(cur, total);
             break;
-        }
-        case LoadingMode::PackageUpdate: {
-            LoadingPanel& opened = LoadLoadingPanel();
-            const auto update = std::dynamic_pointer_cast<OpenExtra_PackageUpdate>(extra);
-            if (update && update->versionData) opened.SetData(*update->versionData);
-            if (opened.carouseImageNew)
-                opened.carouseImageNew->OpenMainAssetLoading(CarouseImage::EXPECTED_IMG_COUNT);
-            opened.UpdateProcess(cur, true);
+        case LoadingMode::PackageUpdate:
+            OpenForPackageUpdate(cur, extra);
             break;
-        }
         default:
             return false;
     }
@@ -42,8 +33,25 @@ bool LoadingService::Open(LoadingMode wanted, float cur, float total,
     return true;
 }
 
+void LoadingService::OpenForHotfixUpdate(float progress, float megabytes) {
+    LoadingPanel& opened = LoadLoadingPanel();
+    opened.OnStartDownload(megabytes);
+    opened.UpdateProcess(progress, /*atOnce=*/true);
+    opened.SetClientVersionInfo();
+}
+
+void LoadingService::OpenForPackageUpdate(float progress, const std::shared_ptr<OpenExtra>& extra) {
+    LoadingPanel& opened = LoadLoadingPanel();
+    const auto update = std::dynamic_pointer_cast<OpenExtra_PackageUpdate>(extra);
+    if (update && update->versionData) opened.SetData(*update->versionData);
+    if (opened.carouseImageNew)
+        opened.carouseImageNew->OpenMainAssetLoading(CarouseImage::EXPECTED_IMG_COUNT);
+    opened.UpdateProcess(progress, /*atOnce=*/true);
+}
+
 LoadingPanel& LoadingService::LoadLoadingPanel() {
-    End(false);
+    // Close the panel of the previous update, if it's still open.
+    CloseScreen(/*force=*/false);
     const auto source =
         engine::Resources::Load<engine::Template>(MetaCore::AssetsCenter::GetAssetsPath("UI/LoadingPanel"));
     panel = engine::Instantiate(source->Root())->GetComponent<LoadingPanel>();
@@ -51,25 +59,31 @@ LoadingPanel& LoadingService::LoadLoadingPanel() {
 }
 
 bool LoadingService::LoadSceneSwitch(const std::shared_ptr<OpenExtra>& extra) {
-    const auto place = std::dynamic_pointer_cast<OpenExtra_SceneSwitch>(extra);
-    if (extra && !place) throw engine::InvalidArgumentError("A scene switch needs an OpenExtra_SceneSwitch");
+    const auto sceneSwitch = std::dynamic_pointer_cast<OpenExtra_SceneSwitch>(extra);
+    if (extra && !sceneSwitch)
+        throw engine::InvalidArgumentError("A scene switch needs an OpenExtra_SceneSwitch");
+
     ListenForProgress(true);
     SceneLoadingManager& manager = *SceneLoadingManager::Instance();
-    if (place) manager.SetSpaceId(place->spaceID);
-    isOpenLoadingByThis = place ? manager.OpenLoadingPanel(place->setProcess, place->forceNew)
-                                : manager.OpenLoadingPanel(true, false);
-    return isOpenLoadingByThis;
+    if (sceneSwitch) {
+        manager.SetSpaceId(sceneSwitch->spaceID);
+        m_isNewScreen = manager.OpenLoadingPanel(sceneSwitch->setProcess, sceneSwitch->forceNew);
+    } else {
+        m_isNewScreen = manager.OpenLoadingPanel(/*startsNearlyFull=*/true, /*forceNew=*/false);
+    }
+    return m_isNewScreen;
 }
 
-void LoadingService::Close() { End(false); }
+void LoadingService::Close() { CloseScreen(/*force=*/false); }
 
-void LoadingService::End(bool force) {
+void LoadingService::CloseScreen(bool force) {
     if (mode == LoadingMode::SceneSwitch) {
         SceneLoadingManager::Instance()->CloseLoadingPanel(force);
-        isOpenLoadingByThis = false;
+        m_isNewScreen = false;
         ListenForProgress(false);
         return;
     }
+
     if (!panel) return;
     const engine::Ref<engine::SceneObject> closed = &panel->Owner();
     engine::MessageBus::Get().Post(Topics::CloseVaskUI, closed);
@@ -77,27 +91,30 @@ void LoadingService::End(bool force) {
 }
 
 void LoadingService::Refresh(float cur) {
-    if (mode != LoadingMode::SceneSwitch && panel) panel->UpdateProcess(cur, true);
+    const bool isUpdate = mode != LoadingMode::SceneSwitch;
+    if (isUpdate && panel) panel->UpdateProcess(cur, /*atOnce=*/true);
 }
 
 bool LoadingService::IsLoading() const {
-    return mode == LoadingMode::SceneSwitch ? SceneLoadingManager::Instance()->IsLoading : bool(panel);
+    if (mode == LoadingMode::SceneSwitch) return SceneLoadingManager::Instance()->IsLoading;
+    return static_cast<bool>(panel);
 }
 
-void LoadingService::ListenForProgress(bool hear) {
+void LoadingService::ListenForProgress(bool listen) {
+    constexpr bool Immediately = true;
     const engine::Topic<std::shared_ptr<MetaCore::Message::CoreEvent>>::Handler handler(
         shared_from_this(), &LoadingService::OnCoreEvent);
     engine::MessageBus& bus = engine::MessageBus::Get();
-    if (hear)
-        bus.Subscribe(Topics::CoreEvent, handler, true);
+    if (listen)
+        bus.Subscribe(Topics::CoreEvent, handler, Immediately);
     else
-        bus.Unsubscribe(Topics::CoreEvent, handler, true);
+        bus.Unsubscribe(Topics::CoreEvent, handler, Immediately);
 }
 
 void LoadingService::OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
     if (event->type != MetaCore::Message::CoreEventType::SceneLoading) return;
     if (const auto state = event->data.GetShared<MetaCore::Message::SceneLoading>())
-        SceneLoadingManager::Instance()->OnCoreEvent_SceneLoading(*state, isOpenLoadingByThis);
+        SceneLoadingManager::Instance()->OnCoreEvent_SceneLoading(*state, m_isNewScreen);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Loading

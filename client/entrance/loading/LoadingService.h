@@ -18,15 +18,23 @@ public:
     bool IsLoading() const override;
 
 private:
+    /// Opens the loading screen for a scene switch. Returns whether it is new or has started again.
     bool LoadSceneSwitch(const std::shared_ptr<OpenExtra>& extra);
+    void OpenForHotfixUpdate(float progress, float megabytes);
+    void OpenForPackageUpdate(float progress, const std::shared_ptr<OpenExtra>& extra);
+    /// Creates the panel for an update. Closes the previous one.
     LoadingPanel& LoadLoadingPanel();
-    void End(bool force);
-    void ListenForProgress(bool hear);
+    /// Closes the loading screen of the current mode. `force`: see SceneLoadingManager::CloseLoadingPanel().
+    void CloseScreen(bool force);
+    /// Starts or stops listening to the progress of scene switches.
+    void ListenForProgress(bool listen);
     void OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event);
 
     LoadingMode mode = LoadingMode::PackageUpdate;
+    /// The panel of an update; null during a scene switch.
     engine::Ref<LoadingPanel> panel;
-    bool isOpenLoadingByThis = false;
+    /// Whether the last Open() for a scene switch has opened the screen or started it again.
+    bool m_isNewScreen = false;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Loading

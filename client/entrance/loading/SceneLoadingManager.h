@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "client/core/Message.h"
 #include "client/core/MessageNames.h"
@@ -59,28 +60,28 @@ public:
 
     enum class LoadingProType { None, UpdateDownloadProcess, UpdateLoadingProcess };
 
-    /// Opens the loading screen. See OpenExtra_SceneSwitch for the parameters. If the screen is already open,
-    /// starts it again only if `forceNew` is true or if it was about to close. Returns whether the screen is
-    /// new or has started again.
-    bool OpenLoadingPanel(bool setProcess, bool forceNew);
+    /// Opens the loading screen. See OpenExtra_SceneSwitch for the parameters; `startsNearlyFull` is
+    /// `setProcess` there. If the screen is already open, starts it again only if `forceNew` is true or if it
+    /// was about to close. Returns whether the screen is new or has started again.
+    bool OpenLoadingPanel(bool startsNearlyFull, bool forceNew);
     /// Closes the screen when all queued states have been shown, or at once if `force` is true.
     void CloseLoadingPanel(bool force = false);
-    /// Adds `state` to the queue of progress states. `isOpenLoadingByThis`: whether the state BeginLoad sets
-    /// the progress back to 0.
-    void OnCoreEvent_SceneLoading(const MetaCore::Message::SceneLoading& state, bool isOpenLoadingByThis);
+    /// Adds `state` to the queue of progress states. `resetsProgress`: whether the state BeginLoad sets the
+    /// progress back to 0.
+    void OnCoreEvent_SceneLoading(const MetaCore::Message::SceneLoading& state, bool resetsProgress);
 
     void SetSpaceId(uint64_t id) { spaceId = id; }
     /// Shows the picture of the space `id` instead of the loading screen's texts. Does nothing if the space
     /// has no picture, as is the case for most spaces.
     void SetBGImage(uint64_t id);
-    void ChangeLoadingProgress(float progress, LoadingProType type, bool changeRenderProgress = false);
+    void ChangeLoadingProgress(float progress, LoadingProType type, bool atOnce = false);
     engine::Task<> EndDownloading(bool autoChangeToLoading);
     engine::Task<> EndLoading(float durationSec, bool close);
     /// Calls `onLerp` once per frame for `time` seconds, with values that go from `from` to `end`. If
     /// animations are turned off (see BanLerp()), calls it only once, with `end`.
     static engine::Task<> Lerp(float from, float end, float time, std::function<void(float)> onLerp);
     /// Stops showing progress states. States that are already queued wait until the next one is added.
-    void StopDealLoadMsgs() { dealLoadMsgs.Stop(); }
+    void StopDealLoadMsgs() { m_queueTask.Stop(); }
     /// Marks the loading screen as closed without destroying it, and makes voices audible again.
     void ClearloadingProgress();
     void KeepTop() {}
@@ -100,7 +101,12 @@ public:
 private:
     using CoreEvent = MetaCore::Message::CoreEvent;
     using State = MetaCore::Message::SceneLoading;
-    /// An entry of the queue `loadStates`: a progress state or, if `state` is empty, an action.
+    /// The pictures for a kind of space: their number, and a text for each.
+    struct Pictures {
+        int count = 0;
+        std::vector<std::string> texts;
+    };
+    /// An entry of `m_queue`: a progress state or, if `state` is empty, an action.
     struct Entry {
         std::optional<State> state;
         std::function<void()> action;
@@ -108,46 +114,71 @@ private:
 
     static std::shared_ptr<Adaptor::ILoadingServiceAdaptor> Adaptor();
 
-    void RefreshLoadingPanel(bool setProcess);
+    /// OpenLoadingPanel() while the panel exists already.
+    bool ReopenLoadingPanel(bool startsNearlyFull, bool forceNew);
+    void RefreshLoadingPanel(bool startsNearlyFull);
+    /// Shows the name of the space that the user is going to, as soon as it's known.
+    void ShowDestination();
     engine::Task<> WaitForSpaceName();
     void SetSpaceName(const std::string& name);
-    void ChangeSetting(bool open);
+    /// Returns the pictures that the loading screen's table has for this kind of space; null if there is no
+    /// table or no entry.
+    static std::optional<Pictures> FindPictures(const std::string& spaceKind);
+
+    /// Prepares canvas and cameras for the loading screen or, if `forLoading` is false, restores them.
+    void ChangeSetting(bool forLoading);
     void HideWorld();
     void ShowWorld();
+    /// Fades the volume of all sounds out, or in again.
     void ToggleGlobalVolume(bool audible);
+    /// Fades the volume of all sounds to `end`.
     engine::Task<> LerpGlobalVolme(float end);
+    /// Mutes all videos, or restores their volume.
     void ToggleGlobalVolume_cinevo(bool audible);
 
-    void Queue(Entry entry, bool isOpenLoadingByThis);
-    engine::Task<> DealLoadStates(bool isOpenLoadingByThis);
-    engine::Task<> ShowState(State state, bool isOpenLoadingByThis);
+    void Queue(Entry entry, bool resetsProgress);
+    /// Shows the queued progress states one after the other.
+    engine::Task<> DealLoadStates(bool resetsProgress);
+    engine::Task<> ShowState(State state, bool resetsProgress);
+    engine::Task<> ShowLoadProgress(float progress);
+    /// Closes the screen. If `animated` is true, first fills the progress bar.
     engine::Task<> CoCloseLoadingPanel(bool animated);
+    void DestroyPanel();
+    void SuspendSession();
+    /// Gives the user back what the loading screen has taken away: sound, movement and the view of the world.
+    void RestoreSession();
+    /// Returns whether the screen is closing, or will close after the queued states.
     bool IsClosing() const;
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
     void OnSimulateLoadSceneBegin(const LoadingMessages::SimulatedLoad& load);
     engine::Task<> SimulateLoad(float duration);
     void OnAskForDealDownloadFail(const LoadingMessages::DownloadFailure& failure);
+    /// Tells the user that a download has failed, and ends when the user wants to try again. `checkBreak` is
+    /// asked in each frame whether to close the dialog; it may be null.
     static engine::Task<> CoDealDownloadFail(LoadingMessages::DownloadFailure data,
                                              std::function<bool()> checkBreak);
     void Clean();
 
-    engine::Ref<LoadingPanel> loadingProgress;
+    /// The loading screen; null if it's closed.
+    engine::Ref<LoadingPanel> m_panel;
     uint64_t spaceId = 0;
-    bool enterWorldOrSpace = false;
-    std::deque<Entry> loadStates;
-    engine::TaskHandle delayShowSpaceNameTask, dealLoadMsgs, closeLoadingPanel, simulateLoadSceneBegin,
-        lerpGlobalVolme;
+    /// Whether the user has entered a world or a space since the loading screen last closed.
+    bool m_hasEnteredSpace = false;
+    std::deque<Entry> m_queue;
+    engine::TaskHandle m_spaceNameTask, m_queueTask, m_closeTask, m_simulationTask, m_volumeFade;
 
-    bool toggleGlobalVolume = true, toggleGlobalVolume_cinevo = true;
-    float tempGlobalVolume = 0, tempGlobalVolume_cinevo = 1;
+    // Whether sounds and videos are audible, and the volumes to restore when they become audible again.
+    bool m_areSoundsAudible = true, m_areVideosAudible = true;
+    float m_soundVolume = 0, m_videoVolume = 1;
 
-    // The next three fields store what has to be restored after loading in a headset. `cameradic`: the
-    // cameras' culling masks. `m_layers`: the objects' layers. `nowSiblingIndex`: the index of the UI's root
+    // The next three fields store what has to be restored after loading in a headset. `m_cameraMasks`: the
+    // cameras' culling masks. `m_layers`: the objects' layers. `m_siblingIndex`: the index of the UI's root
     // among its siblings.
-    std::map<engine::Ref<engine::Camera>, uint32_t> cameradic;
+    std::map<engine::Ref<engine::Camera>, uint32_t> m_cameraMasks;
     std::map<engine::Ref<engine::SceneObject>, int> m_layers;
-    size_t nowSiblingIndex = 0;
+    size_t m_siblingIndex = 0;
+    /// Whether the hands of a headset's user are visible in front of the loading screen.
     bool m_showsHands = false;
 };
 

@@ -46,31 +46,45 @@ struct Utils::Dialog {
     int layer = -1;
     OnCreate onCreate;
     /// Whether the dialog opens in VaskUI, on top of the windows of the client's start.
-    bool inVaskUI = false;
+    bool isInVaskUI = false;
     /// Called when the dialog's template has loaded. If this returns false, the dialog doesn't open. If this
     /// is null, the dialog always opens.
     std::function<bool()> shouldOpen;
 };
 
-void Utils::ShowOneChooseWindow(const std::string& title, const std::string& desc,
-                                const std::string& chooseDesc1, Action onChoose1, int layer,
-                                OnCreate onCreate) {
-    Open({title, desc, std::nullopt, chooseDesc1, nullptr, std::move(onChoose1), layer, std::move(onCreate)});
+void Utils::ShowOneChooseWindow(const std::string& title, const std::string& text, const std::string& button,
+                                Action onPress, int layer, OnCreate onCreate) {
+    Open({.title = title,
+          .message = text,
+          .confirm = button,
+          .onConfirm = std::move(onPress),
+          .layer = layer,
+          .onCreate = std::move(onCreate)});
 }
 
-void Utils::ShowTwoChooseWindow(const std::string& title, const std::string& desc,
-                                const std::string& chooseDesc1, Action onChoose1,
-                                const std::string& chooseDesc2, Action onChoose2, int layer,
+void Utils::ShowTwoChooseWindow(const std::string& title, const std::string& text, const std::string& cancel,
+                                Action onCancel, const std::string& confirm, Action onConfirm, int layer,
                                 OnCreate onCreate) {
-    Open({title, desc, chooseDesc1, chooseDesc2, std::move(onChoose1), std::move(onChoose2), layer,
-          std::move(onCreate)});
+    Open({.title = title,
+          .message = text,
+          .cancel = cancel,
+          .confirm = confirm,
+          .onCancel = std::move(onCancel),
+          .onConfirm = std::move(onConfirm),
+          .layer = layer,
+          .onCreate = std::move(onCreate)});
 }
 
-void Utils::ShowNotice(const engine::Component& view, const std::string& title, const std::string& desc,
+void Utils::ShowNotice(const engine::Component& view, const std::string& title, const std::string& text,
                        const std::string& confirm) {
-    Dialog notice{title, desc, std::nullopt, confirm};
-    notice.inVaskUI = bool(view.Owner().GetComponentAbove<VaskUI>());
-    notice.shouldOpen = [closings = s_closings] { return !s_notice && closings == s_closings; };
+    Dialog notice{.title = title, .message = text, .confirm = confirm};
+    notice.isInVaskUI = static_cast<bool>(view.Owner().GetComponentAbove<VaskUI>());
+    // While the template loads, CloseNotice() may be called or another notice may open. In both cases, this
+    // notice must not open.
+    notice.shouldOpen = [closingsBefore = s_closings] {
+        const bool wasClosed = s_closings != closingsBefore;
+        return !s_notice && !wasClosed;
+    };
     notice.onCreate = [](SceneObject& window) { s_notice = &window; };
     Open(notice);
 }
@@ -81,35 +95,49 @@ void Utils::CloseNotice() {
 }
 
 void Utils::Open(const Dialog& dialog) {
-    const auto show = [dialog](const engine::Asset<engine::Template>& source) {
-        if (!source || (dialog.shouldOpen && !dialog.shouldOpen())) return;
-        const bool single = !dialog.cancel;
-        const engine::Ref<SceneObject> window = engine::Instantiate(source->Root());
-        if (dialog.layer != -1) SetLayer(*window, dialog.layer);
-        const auto remind = window->GetComponent<CommonRemindWindow>();
-        remind->Init(dialog.title, dialog.message,
-                     single ? RemindWindowType::OneChoosen : RemindWindowType::TwoChoosen,
-                     dialog.cancel.value_or(""), dialog.confirm, UI::RemindWindowColor::bule);
-        const auto answer = [window, atStart = dialog.inVaskUI](const Action& action) {
-            return [=] {
-                if (action) action();
-                if (atStart && window) {
-                    VaskUI::Instance()->HideWindowOnly(&window->Transform());
-                    window->Destroy();
-                } else {
-                    DestroyUI(window.Get());
-                }
-            };
-        };
-        remind->onConfirmClick() += engine::Delegate<void()>(answer(dialog.onConfirm));
-        if (!single) remind->onCancelClick() += engine::Delegate<void()>(answer(dialog.onCancel));
-        if (dialog.inVaskUI)
-            VaskUI::Instance()->Open(&window->Transform(), false);
-        else
-            UI::Protocol::UIManager::Open(window.Get());
-        if (dialog.onCreate) dialog.onCreate(*window);
+    const auto onLoaded = [dialog](const engine::Asset<engine::Template>& source) {
+        if (!source) return;
+        if (dialog.shouldOpen && !dialog.shouldOpen()) return;
+        Create(dialog, *source);
     };
-    UI::LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/ServiceRetaining.prefab"), show);
+    UI::LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/ServiceRetaining.prefab"), onLoaded);
+}
+
+void Utils::Create(const Dialog& dialog, const engine::Template& source) {
+    const engine::Ref<SceneObject> window = engine::Instantiate(source.Root());
+    if (dialog.layer != -1) SetLayer(*window, dialog.layer);
+
+    const bool hasCancelButton = dialog.cancel.has_value();
+    const auto remind = window->GetComponent<CommonRemindWindow>();
+    remind->Init(dialog.title, dialog.message,
+                 hasCancelButton ? RemindWindowType::TwoChoosen : RemindWindowType::OneChoosen,
+                 dialog.cancel.value_or(""), dialog.confirm, UI::RemindWindowColor::bule);
+
+    const auto onConfirm = [window, isInVaskUI = dialog.isInVaskUI, action = dialog.onConfirm] {
+        Answer(window, isInVaskUI, action);
+    };
+    const auto onCancel = [window, isInVaskUI = dialog.isInVaskUI, action = dialog.onCancel] {
+        Answer(window, isInVaskUI, action);
+    };
+    remind->onConfirmClick() += engine::Delegate<void()>(onConfirm);
+    if (hasCancelButton) remind->onCancelClick() += engine::Delegate<void()>(onCancel);
+
+    if (dialog.isInVaskUI)
+        VaskUI::Instance()->Open(&window->Transform(), /*isHideShowingUI=*/false);
+    else
+        UI::Protocol::UIManager::Open(window.Get());
+    if (dialog.onCreate) dialog.onCreate(*window);
+}
+
+void Utils::Answer(const engine::Ref<SceneObject>& window, bool isInVaskUI, const Action& action) {
+    if (action) action();
+    if (isInVaskUI && window) {
+        // Create() hasn't added the dialog to VaskUI's stack of windows, so hiding it is enough.
+        VaskUI::Instance()->HideWindowOnly(&window->Transform());
+        window->Destroy();
+    } else {
+        DestroyUI(window.Get());
+    }
 }
 
 void Utils::DestroyUI(SceneObject* window) {
@@ -135,14 +163,14 @@ void Utils::Stop(engine::TaskHandle& task) {
 Utils::HandLayerMgr Utils::handLayerMgr;
 
 void Utils::SetLayer(SceneObject& object, int layer, Layers* before) {
-    object.Walk(true, [&](SceneObject& each) {
+    object.Walk(/*withInactive=*/true, [&](SceneObject& each) {
         if (before) (*before)[&each] = each.Layer();
         each.SetLayer(layer);
     });
 }
 
 void Utils::RecoverLayer(SceneObject& object, const Layers& before) {
-    object.Walk(true, [&](SceneObject& each) {
+    object.Walk(/*withInactive=*/true, [&](SceneObject& each) {
         if (const auto found = before.find(&each); found != before.end()) each.SetLayer(found->second);
     });
 }
@@ -162,17 +190,20 @@ int Utils::HandLayerMgr::VRHandLayer() const {
 }
 
 void Utils::HandLayerMgr::SetVRHandlayer(int layer) {
-    if (layer == curHandLayer) return;
-    curHandLayer = layer;
-    for (const auto& [hand, before] :
-         {std::pair(VRLeftHand(), &oriVRLeftHandLayers), std::pair(VRRightHand(), &oriVRRightHandLayers)}) {
-        if (layer != oriHandLayer) {
-            before->clear();
-            if (hand) SetLayer(hand->Owner(), layer, before);
-        } else {
-            if (hand) RecoverLayer(hand->Owner(), *before);
-            before->clear();
-        }
+    if (layer == m_layer) return;
+    m_layer = layer;
+    MoveHand(VRLeftHand(), layer, m_leftHandLayers);
+    MoveHand(VRRightHand(), layer, m_rightHandLayers);
+}
+
+void Utils::HandLayerMgr::MoveHand(Hand hand, int layer, Layers& before) {
+    const bool movesBack = layer == FormerLayers;
+    if (movesBack) {
+        if (hand) RecoverLayer(hand->Owner(), before);
+        before.clear();
+    } else {
+        before.clear();
+        if (hand) SetLayer(hand->Owner(), layer, &before);
     }
 }
 

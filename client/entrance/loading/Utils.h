@@ -27,16 +27,14 @@ public:
     // dialog closes when the user presses a button. `layer`: the object layer for the whole dialog, which
     // decides which cameras draw it; -1 keeps the layers that the dialog's template sets.
 
-    static void ShowOneChooseWindow(const std::string& title, const std::string& desc,
-                                    const std::string& chooseDesc1, Action onChoose1, int layer,
-                                    OnCreate onCreate);
-    static void ShowTwoChooseWindow(const std::string& title, const std::string& desc,
-                                    const std::string& chooseDesc1, Action onChoose1,
-                                    const std::string& chooseDesc2, Action onChoose2, int layer,
-                                    OnCreate onCreate);
+    static void ShowOneChooseWindow(const std::string& title, const std::string& text,
+                                    const std::string& button, Action onPress, int layer, OnCreate onCreate);
+    static void ShowTwoChooseWindow(const std::string& title, const std::string& text,
+                                    const std::string& cancel, Action onCancel, const std::string& confirm,
+                                    Action onConfirm, int layer, OnCreate onCreate);
     /// Shows a message on top of `view`, which may also be one of the windows in VaskUI. Does nothing if
     /// another notice is already open.
-    static void ShowNotice(const engine::Component& view, const std::string& title, const std::string& desc,
+    static void ShowNotice(const engine::Component& view, const std::string& title, const std::string& text,
                            const std::string& confirm);
     /// Closes the message of ShowNotice(), or keeps it from opening if it's still loading. Call this before
     /// you ask the user a question about the same problem.
@@ -60,23 +58,30 @@ public:
         int VRHandLayer() const;
         /// Returns the value that restores the previous layers of the hands when it's passed to
         /// SetVRHandlayer(). This is always -1.
-        int VROriHandLayer() const { return oriHandLayer; }
+        int VROriHandLayer() const { return FormerLayers; }
         void SetVRHandlayer(int layer);
 
     private:
         using Hand = engine::Maybe<APPFramework::InputSDK::Hand>;
         static Hand VRLeftHand();
         static Hand VRRightHand();
+        /// Moves a hand to `layer`, and stores its previous layers in `before`. If `layer` is `FormerLayers`,
+        /// restores the layers in `before` instead. Does nothing to the hand if it's null.
+        static void MoveHand(Hand hand, int layer, Layers& before);
 
-        static constexpr int oriHandLayer = -1;
-        int curHandLayer = -1;
-        Layers oriVRLeftHandLayers, oriVRRightHandLayers;
+        static constexpr int FormerLayers = -1;
+        int m_layer = -1;
+        Layers m_leftHandLayers, m_rightHandLayers;
     };
     static HandLayerMgr handLayerMgr;
 
 private:
     struct Dialog;
+    /// Loads the template for dialogs, then opens the dialog.
     static void Open(const Dialog& dialog);
+    static void Create(const Dialog& dialog, const engine::Template& source);
+    /// Called when the user presses a button of a dialog: calls `action`, then closes the dialog.
+    static void Answer(const engine::Ref<engine::SceneObject>& window, bool isInVaskUI, const Action& action);
 };
 
 /// The next two functions show or hide an object. They do nothing if it's null.

@@ -60,7 +60,7 @@ public:
     EventCenter() = default;
     EventCenter(const EventCenter&) = delete;
     EventCenter& operator=(const EventCenter&) = delete;
-    ~EventCenter() { dealBusy.Stop(); }
+    ~EventCenter() { m_sendTask.Stop(); }
 
     /// Adds a listener. A listener that is added twice gets every event twice.
     void AddLisnter(EventListenerDel listener);
@@ -76,10 +76,14 @@ private:
 
     engine::Task<> SendQueuedEvents();
 
-    std::vector<EventListenerDel> eventLsns, busyAdds, busyRemoves;
-    std::vector<Event> busySends;
-    bool busy = false;
-    engine::TaskHandle dealBusy;
+    std::vector<EventListenerDel> m_listeners;
+    /// Whether an event is being delivered.
+    bool m_isDelivering = false;
+    /// What listeners have added, removed and sent while `m_isDelivering` was true.
+    std::vector<EventListenerDel> m_addedListeners, m_removedListeners;
+    std::vector<Event> m_queuedEvents;
+    /// The task that delivers `m_queuedEvents`.
+    engine::TaskHandle m_sendTask;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Login

@@ -13,30 +13,43 @@ namespace {
 using Done = std::function<void()>;
 using Failed = std::function<void(const std::string& failure)>;
 
+/// The running RequestToken().
 engine::TaskHandle s_signIn;
 
+/// Requests the account id and the token, stores them in the service's VerifyResult(), and calls one of the
+/// callbacks.
 engine::Task<> RequestToken(std::shared_ptr<ILoginService> service, bool anonymous, Done onSuccess,
                             Failed onFail) {
     /// Timeout for LoginTelvoTessera(), in seconds. It's long enough for the two requests that
     /// LoginTelvoTessera() sends, one after the other. Without a timeout, the user would wait forever if the
     /// server accepts a request but never responds.
     constexpr double AnswerLimit = 16;
-    using Account = std::pair<std::string, std::string>;
-    const engine::AwaitableCallback<std::optional<Account>, int64_t, std::string> answer;
-    RestApi::Protocol::RestApiManager::LoginTelvoTessera(
-        LoginRestAPI::LoginRestAPICookie(),
-        [answer](const std::string& accountId, const std::string& token) {
-            answer(Account(accountId, token), 0, "");
-        },
-        [answer](int64_t status, int32_t, const std::string& message) { answer({}, status, message); },
-        anonymous);
-    const auto got = co_await answer.WithTimeout(AnswerLimit);
-    const auto [account, status, message] = got.value_or(std::tuple(std::nullopt, 0, "No response in time"));
-    if (account) {
-        std::tie(service->VerifyResult().vr_account_id, service->VerifyResult().vr_token) = *account;
+    struct Response {
+        bool hasSucceeded = false;
+        std::string accountId, token;
+        /// The HTTP status and the reason of a failure.
+        int64_t status = 0;
+        std::string error;
+    };
+    const engine::AwaitableCallback<Response> callback;
+    const auto onAccount = [callback](const std::string& accountId, const std::string& token) {
+        callback({.hasSucceeded = true, .accountId = accountId, .token = token});
+    };
+    const auto onRefused = [callback](int64_t status, int32_t, const std::string& message) {
+        callback({.status = status, .error = message});
+    };
+    RestApi::Protocol::RestApiManager::LoginTelvoTessera(LoginRestAPI::LoginRestAPICookie(), onAccount,
+                                                         onRefused, anonymous);
+    const std::optional<Response> result = co_await callback.WithTimeout(AnswerLimit);
+    const Response response = result.value_or(Response{.error = "No response in time"});
+
+    if (response.hasSucceeded) {
+        service->VerifyResult().vr_account_id = response.accountId;
+        service->VerifyResult().vr_token = response.token;
         if (onSuccess) onSuccess();
     } else if (onFail) {
-        onFail(LoginRestAPI::LoginFailedFormat(status, RestApi::Protocol::RequestFailed, message,
+        onFail(LoginRestAPI::LoginFailedFormat(response.status, RestApi::Protocol::RequestFailed,
+                                               response.error,
                                                anonymous ? "游客账号登录失败" : "账号登录失败"));
     }
 }
@@ -50,6 +63,7 @@ void LoginRestAPI::Login(bool anonymous, Done onSuccess, Failed onFail) {
             onFail(LoginFailedFormat(0, RestApi::Protocol::RequestFailed, "There is no login service", ""));
         return;
     }
+
     Stop();
     service->VerifyResult().vr_account_id.clear();
     service->VerifyResult().vr_token.clear();
@@ -63,9 +77,11 @@ std::string LoginRestAPI::LoginRestAPICookie() {
     const std::shared_ptr<ILoginService> service = Utils::Service();
     if (!service) return "";
     const VerifyResult& result = service->VerifyResult();
+    // The account service's session cookie has another name if the user has signed in on a web page.
     return (result.isWebKAVRO ? "ENKAVRO=" : "KAVRO=") + result.kavro;
 }
 
+/// Returns the failure as JSON text.
 std::string LoginRestAPI::LoginFailedFormat(int64_t status_code, int32_t error_code,
                                             const std::string& message, const std::string& error_tips) {
     engine::JsonData failure;

@@ -41,11 +41,13 @@ void Utils::CloseWindow(engine::SceneObject* window) {
     if (!window) return;
     const engine::Ref<engine::SceneObject> object = window;
     using Vask::Internal::UI::VaskUI;
-    const auto stack = VaskUI::IsInstanceValid() ? VaskUI::Instance() : nullptr;
-    if (stack && stack->MobileTrans && window->IsWithin(stack->MobileTrans->Owner()))
-        stack->Close(window);
+    const auto vaskUI = VaskUI::IsInstanceValid() ? VaskUI::Instance() : nullptr;
+    const bool isInVaskUI = vaskUI && vaskUI->MobileTrans && window->IsWithin(vaskUI->MobileTrans->Owner());
+    if (isInVaskUI)
+        vaskUI->Close(window);
     else
         UI::Protocol::UIManager::Close(window);
+    // A callback of Close() may have destroyed the window already.
     if (object) object->Destroy();
 }
 

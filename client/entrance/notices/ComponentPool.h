@@ -13,56 +13,65 @@ template <typename T>
 class ComponentPool {
 public:
     ComponentPool(T& source, engine::SceneObject& parent)
-        : objSelf(&source), parent(&parent), poolTrans(engine::SceneObject::Create("gameobjPool", &parent)) {
-        poolTrans->SetActive(false);
+        : m_template(&source),
+          parent(&parent),
+          m_storage(engine::SceneObject::Create("gameobjPool", &parent)) {
+        m_storage->SetActive(false);
     }
     ComponentPool(const ComponentPool&) = delete;
     ComponentPool& operator=(const ComponentPool&) = delete;
     ~ComponentPool() {
-        if (poolTrans) poolTrans->Destroy();
+        if (m_storage) m_storage->Destroy();
     }
 
     /// Shows a copy as the last child of the pool's parent object, and returns it. Creates a new copy only if
     /// there is no unused one.
     T& Spawn(bool needResetScale) {
+        // Unused copies may have been destroyed meanwhile, so search for one that still exists.
         engine::Ref<T> view;
-        while (!view && !disableList.empty()) {
-            view = disableList.back();
-            disableList.pop_back();
+        while (!view && !m_unused.empty()) {
+            view = m_unused.back();
+            m_unused.pop_back();
         }
         if (!view)
-            view = engine::Instantiate(objSelf->Owner(), poolTrans.Get())->template GetComponent<T>().Get();
+            view =
+                engine::Instantiate(m_template->Owner(), m_storage.Get())->template GetComponent<T>().Get();
+
         engine::SceneObject& object = view->Owner();
         object.SetActive(true);
         object.SetParent(parent.Get());
         object.Transform().SetLocalPosition(engine::Vector3::One());
         if (needResetScale) object.Transform().SetLocalScale(engine::Vector3::One());
-        enableList.push_back(view);
+        m_used.push_back(view);
         return *view;
     }
     void Release(T& view) {
         view.Owner().SetActive(false);
-        std::erase(enableList, engine::Ref<T>(&view));
-        disableList.emplace_back(&view);
-        view.Owner().SetParent(poolTrans.Get());
+        std::erase(m_used, engine::Ref<T>(&view));
+        m_unused.emplace_back(&view);
+        view.Owner().SetParent(m_storage.Get());
     }
     void ReleaseAll() {
         // Release the copies in reverse order. Spawn() then returns them in the same order as last time. If
         // the same texts are shown again, each copy already has its text.
-        while (!enableList.empty()) {
-            if (enableList.back())
-                Release(*enableList.back());
+        while (!m_used.empty()) {
+            if (m_used.back())
+                Release(*m_used.back());
             else
-                enableList.pop_back();
+                m_used.pop_back();
         }
     }
-    const std::vector<engine::Ref<T>>& ActiveComponents() const { return enableList; }
+    const std::vector<engine::Ref<T>>& ActiveComponents() const { return m_used; }
 
 private:
-    engine::Ref<T> objSelf;
+    /// The template.
+    engine::Ref<T> m_template;
+    /// The parent of the copies that are in use.
     engine::Ref<engine::SceneObject> parent;
-    std::vector<engine::Ref<T>> enableList, disableList;
-    engine::Ref<engine::SceneObject> poolTrans;
+    /// The copies that are in use, and the unused ones.
+    std::vector<engine::Ref<T>> m_used, m_unused;
+    /// The hidden parent of the unused copies.
+    engine::Ref<engine::SceneObject> m_storage;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Notice

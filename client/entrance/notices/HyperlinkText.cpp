@@ -1,5 +1,7 @@
 #include "client/entrance/notices/HyperlinkText.h"
 
+#include <algorithm>
+
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/device/Device.h"
@@ -23,62 +25,109 @@ std::string Fragment(const std::string& address) {
     return mark == address.npos ? "" : address.substr(mark);
 }
 
+/// A link as it's written in a label's text.
+struct WrittenLink {
+    /// The positions in the text at which the link begins and ends, with its tags.
+    size_t begin = 0, end = 0;
+    std::string address, text;
+};
+
+/// Returns the links in `text`. Leaves out those that aren't complete or have no valid address.
+std::vector<WrittenLink> FindLinks(const std::string& text) {
+    constexpr std::string_view BeginTag = "<a href=", EndTag = "</a>";
+    std::vector<WrittenLink> links;
+    size_t begin = text.find(BeginTag), addressEnd = 0;
+    while (begin != text.npos) {
+        const size_t address = begin + BeginTag.size();
+        // Search again only if the last result is before this address. Otherwise, a text with many incomplete
+        // links would take very long.
+        if (addressEnd < address) addressEnd = text.find_first_of("> \t\n", address);
+        if (addressEnd == text.npos) break;
+        const bool isAddressValid = text[addressEnd] == '>' && addressEnd != address;
+        if (!isAddressValid) {
+            begin = text.find(BeginTag, address);
+            continue;
+        }
+
+        const size_t textBegin = addressEnd + 1;
+        const size_t textEnd = text.find(EndTag, textBegin);
+        if (textEnd == text.npos) break;
+        const size_t end = textEnd + EndTag.size();
+        links.push_back({.begin = begin,
+                         .end = end,
+                         .address = text.substr(address, addressEnd - address),
+                         .text = text.substr(textBegin, textEnd - textBegin)});
+        begin = text.find(BeginTag, end);
+    }
+    return links;
+}
+
+/// Returns `text` with each of its links as coloured text. Adds `mark` at both ends of each link.
+std::string ColourLinks(const std::string& text, const std::vector<WrittenLink>& links,
+                        const std::string& mark) {
+    std::string markup;
+    size_t copied = 0;
+    for (const WrittenLink& link : links) {
+        markup += text.substr(copied, link.begin - copied);
+        markup += mark + "<color=#326CFD>" + link.text + "</color>" + mark;
+        copied = link.end;
+    }
+    return markup + text.substr(copied);
+}
+
 }  // namespace
 
-std::string HyperlinkText::ToMarkup(std::vector<HyperlinkInfo>* links) const {
-    constexpr std::string_view Begin = "<a href=", End = "</a>";
+std::string HyperlinkText::ShownText() const {
     const std::string text = engine::ReplaceAll(Text(), LinkMarkText, "");
-    std::string shown;
-    const char* edge = links ? LinkMarkText : "";
-    size_t done = 0, bracket = 0;
-    for (size_t at = text.find(Begin); at != text.npos; at = text.find(Begin, at + 1)) {
-        const size_t address = at + Begin.size();
-        if (bracket < address) bracket = text.find_first_of("> \t\n", address);
-        if (bracket == text.npos) break;
-        if (text[bracket] != '>' || bracket == address) continue;
-        const size_t end = text.find(End, bracket);
-        if (end == text.npos) break;
-        const std::string name = text.substr(bracket + 1, end - bracket - 1);
-        shown += text.substr(done, at - done);
-        if (links) links->push_back({0, 0, text.substr(address, bracket - address)});
-        shown += edge + ("<color=#326CFD>" + name) + "</color>" + edge;
-        done = end + End.size();
-        at = done - 1;
-    }
-    return shown + text.substr(done);
+    return ColourLinks(text, FindLinks(text), /*mark=*/"");
 }
 
 std::vector<HyperlinkText::HyperlinkInfo> HyperlinkText::Links() const {
-    std::vector<HyperlinkInfo> links;
-    const std::u32string marked = engine::ui::ReadMarkup(ToMarkup(&links)).text;
-    int place = 0;
-    size_t edges = 0;
+    const std::string text = engine::ReplaceAll(Text(), LinkMarkText, "");
+    const std::vector<WrittenLink> written = FindLinks(text);
+    const std::u32string marked = engine::ui::ReadMarkup(ColourLinks(text, written, LinkMarkText)).text;
+
+    // Count the displayed characters up to each mark.
+    std::vector<int> marks;
+    int index = 0;
     for (const char32_t character : marked) {
-        if (character != LinkMark) {
-            ++place;
-        } else if (edges < 2 * links.size()) {
-            HyperlinkInfo& link = links[edges / 2];
-            (edges++ % 2 == 0 ? link.startIndex : link.endIndex) = place;
-        }
+        if (character == LinkMark)
+            marks.push_back(index);
+        else
+            ++index;
+    }
+
+    // Each link has two marks, at its start and at its end.
+    marks.resize(2 * written.size());
+    std::vector<HyperlinkInfo> links;
+    for (size_t i = 0; i < written.size(); ++i) {
+        links.push_back(
+            {.startIndex = marks[2 * i], .endIndex = marks[2 * i + 1], .name = written[i].address});
     }
     return links;
 }
 
 void HyperlinkText::OnPointerClick(engine::ui::PointerData& data) {
-    const auto place = engine::ui::ScreenToLocal(Rectangle(), data.position, data.PressCamera());
-    if (!place) return;
+    const auto position = engine::ui::ScreenToLocal(Rectangle(), data.position, data.PressCamera());
+    if (!position) return;
     for (const HyperlinkInfo& link : Links()) {
-        for (const engine::Rectangle& box :
-             ShownLayout().RangeRectangles(link.startIndex, link.endIndex - link.startIndex)) {
-            if (!box.Contains(*place)) continue;
-            engine::LogInfo("超链接信息：{0}", link.name);
-            onHrefClick.Raise(link.name);
-            const auto address = engine::Url::Parse(link.name);
-            if (address && (address->scheme == "http" || address->scheme == "https"))
-                engine::Device::Get().openUrl(address->Text() + Fragment(link.name));
-            return;
-        }
+        const int length = link.endIndex - link.startIndex;
+        const auto areas = ShownLayout().RangeRectangles(link.startIndex, length);
+        const bool isClicked = std::ranges::any_of(
+            areas, [&position](const engine::Rectangle& area) { return area.Contains(*position); });
+        if (!isClicked) continue;
+
+        engine::LogInfo("超链接信息：{0}", link.name);
+        onHrefClick.Raise(link.name);
+        OpenInBrowser(link.name);
+        return;
     }
+}
+
+void HyperlinkText::OpenInBrowser(const std::string& address) {
+    const auto url = engine::Url::Parse(address);
+    const bool isWebAddress = url && (url->scheme == "http" || url->scheme == "https");
+    if (isWebAddress) engine::Device::Get().openUrl(url->Text() + Fragment(address));
 }
 
 }  // namespace Telvo::Zuzi::QEL::Notice

@@ -29,12 +29,12 @@ public:
     BOOST_DESCRIBE_CLASS(HyperlinkText, (engine::ui::Label), (), (), ())
 
 protected:
-    std::string ShownText() const override { return ToMarkup(nullptr); }
+    /// Returns the text, with each link as coloured text.
+    std::string ShownText() const override;
 
 private:
-    /// Returns the text, with each link as coloured text. If `links` isn't null, adds the links to it, and
-    /// marks both ends of each link in the returned text.
-    std::string ToMarkup(std::vector<HyperlinkInfo>* links) const;
+    /// Opens web addresses in the system's browser. Does nothing with other addresses.
+    static void OpenInBrowser(const std::string& address);
 };
 
 }  // namespace Telvo::Zuzi::QEL::Notice

@@ -1,6 +1,8 @@
 #include "client/entrance/notices/NoticeDetailData.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <optional>
 
 #include "engine/base/Errors.h"
 #include "engine/base/Log.h"
@@ -18,6 +20,29 @@ std::string Attribute(const JsonData& node, const char* name) {
     return attributes && attributes->IsObject() ? attributes->GetValue(name, "") : "";
 }
 
+/// Converts a colour to six hexadecimal digits, as the label's markup needs it. `colour` consists of three
+/// numbers with commas between them. Logs an error and returns null if it's invalid.
+std::optional<std::string> ToHexColour(const std::string& colour) {
+    const std::vector<std::string> channels = engine::Split(colour, ",");
+    if (channels.size() != 3) {
+        engine::LogWarning("Invalid RGB format: {0}", colour);
+        return std::nullopt;
+    }
+
+    unsigned rgb[3];
+    for (size_t channel = 0; channel < 3; ++channel) {
+        const auto number = engine::ParseInteger<uint16_t>(engine::Trim(channels[channel]));
+        if (!number || *number > 255) {
+            engine::LogError("Error parsing color: {0}", channels[channel]);
+            return std::nullopt;
+        }
+        rgb[channel] = *number;
+    }
+    char hex[8];
+    std::snprintf(hex, sizeof hex, "%02X%02X%02X", rgb[0], rgb[1], rgb[2]);
+    return hex;
+}
+
 }  // namespace
 
 NoticeDetailData::NoticeDetailData(const std::string& json) {
@@ -30,16 +55,24 @@ NoticeDetailData::NoticeDetailData(const std::string& json) {
 void NoticeDetailData::CheckChild(const JsonData& node) {
     const JsonData* child = node.GetValue("child");
     if (!child) return;
-    if (!child->IsArray()) return Parse(*child);
-    for (const JsonData& element : child->Elements()) Parse(element);
+    if (child->IsArray()) {
+        for (const JsonData& element : child->Elements()) Parse(element);
+    } else {
+        Parse(*child);
+    }
 }
 
 void NoticeDetailData::Parse(const JsonData& node) {
     try {
         const std::string tag = node.GetValue("tag", "");
-        if (!tag.empty()) return ParseTag(tag, node);
-        if (leafTextCnt >= 0) ++leafTextCnt;
-        AddText(node.GetValue("text", ""), false);
+        const bool isText = tag.empty();
+        if (!isText) {
+            ParseTag(tag, node);
+            return;
+        }
+
+        m_isAtEntryStart = false;
+        AddText(node.GetValue("text", ""), /*startsElement=*/false);
     } catch (const std::exception& error) {
         engine::LogError("Notice parse error: {0}", error.what());
     }
@@ -47,47 +80,62 @@ void NoticeDetailData::Parse(const JsonData& node) {
 
 void NoticeDetailData::ParseTag(const std::string& tag, const JsonData& node) {
     if (tag == "span" || tag == "strong" || tag == "em") {
-        AddText(ParseInline(node), false);
+        AddText(ParseInline(node), /*startsElement=*/false);
     } else if (tag == "h1" || tag == "h2") {
         AddTitle(tag == "h1" ? Type::FirstTitle : Type::SecondTitle, ParseRichText(node.GetValue("child")));
     } else if (tag == "p") {
-        AddText("", true);
+        AddText("", /*startsElement=*/true);
         CheckChild(node);
     } else if (tag == "br") {
-        AddText("\n", false);
+        AddText("\n", /*startsElement=*/false);
         CheckChild(node);
     } else if (tag == "li") {
-        datas.push_back({Type::Content, "", true});
-        curParseTag = tag;
-        leafTextCnt = 0;
-        CheckChild(node);
-        curParseTag.clear();
-        leafTextCnt = -1;
+        ParseListEntry(node);
     } else if (tag == "hr") {
-        datas.push_back({Type::Line});
-        curParseTag = tag;
-        CheckChild(node);
-        curParseTag.clear();
+        ParseLine(node);
     } else if (tag == "img") {
         AddImage(node);
     } else if (tag == "a") {
-        const std::string address = Attribute(node, "href"), text = ParseRichText(node.GetValue("child"));
-        // Show the link as plain text if its address contains spaces or ">", because the label's markup
-        // doesn't support that.
-        const bool leads = !address.empty() && address.find_first_of(" \t\n>") == std::string::npos;
-        AddText(leads ? "<a href=" + address + ">" + text + "</a>" : text, true);
+        ParseLink(node);
     } else {
         CheckChild(node);
     }
 }
 
-void NoticeDetailData::AddText(const std::string& text, bool isNew) {
-    if (!datas.empty() && datas.back().type == Type::Content && !isNew && text != "\n") {
+void NoticeDetailData::ParseListEntry(const JsonData& node) {
+    datas.push_back({.type = Type::Content, .haveLi = true});
+    m_isAtEntryStart = true;
+    CheckChild(node);
+    m_isAtEntryStart = false;
+}
+
+void NoticeDetailData::ParseLine(const JsonData& node) {
+    datas.push_back({.type = Type::Line});
+    m_isAtEntryStart = false;
+    CheckChild(node);
+}
+
+void NoticeDetailData::ParseLink(const JsonData& node) {
+    const std::string address = Attribute(node, "href");
+    const std::string text = ParseRichText(node.GetValue("child"));
+    // Show the link as plain text if its address contains spaces or ">", because the label's markup doesn't
+    // support that.
+    const bool isSupported = !address.empty() && address.find_first_of(" \t\n>") == std::string::npos;
+    AddText(isSupported ? "<a href=" + address + ">" + text + "</a>" : text, /*startsElement=*/true);
+}
+
+void NoticeDetailData::AddText(const std::string& text, bool startsElement) {
+    // Continue the previous text, unless the caller wants a new one or this is a line break.
+    const bool isAfterText = !datas.empty() && datas.back().type == Type::Content;
+    if (isAfterText && !startsElement && text != "\n") {
         datas.back().detail += text;
         return;
     }
+
     // The first paragraph in a list entry belongs to the entry, so don't start a new element for it.
-    if (isNew && curParseTag == "li" && text.empty() && leafTextCnt <= 0) return;
+    const bool isNewParagraph = startsElement && text.empty();
+    if (isNewParagraph && m_isAtEntryStart) return;
+
     datas.push_back({Type::Content, text});
 }
 
@@ -130,33 +178,20 @@ std::string NoticeDetailData::ParseSpan(const JsonData& node, const std::string&
     const JsonData* attributes = node.GetValue("attr");
     const JsonData* style = attributes ? attributes->GetValue("style") : nullptr;
     if (!style) return text;
+
     // The style comes as an array of words: "color:", "rgb(255,", "102,", "0);"
     const std::vector<JsonData>& words = style->Elements();
-    for (size_t i = 0; i < words.size(); ++i) {
-        if (!words[i].ToString().starts_with("color:")) continue;
-        std::string colour;
-        for (size_t part = i + 1; part <= i + 3 && i + 3 < words.size(); ++part)
-            colour += words[part].ToString();
-        colour = engine::ReplaceAll(engine::ReplaceAll(colour, "rgb(", ""), ");", "");
-        const std::vector<std::string> channels = engine::Split(colour, ",");
-        if (channels.size() != 3) {
-            engine::LogWarning("Invalid RGB format: {0}", colour);
-            return text;
-        }
-        unsigned rgb[3];
-        for (size_t channel = 0; channel < 3; ++channel) {
-            const auto number = engine::ParseInteger<uint16_t>(engine::Trim(channels[channel]));
-            if (!number || *number > 255) {
-                engine::LogError("Error parsing color: {0}", channels[channel]);
-                return text;
-            }
-            rgb[channel] = *number;
-        }
-        char hex[8];
-        std::snprintf(hex, sizeof hex, "%02X%02X%02X", rgb[0], rgb[1], rgb[2]);
-        return "<color=#" + std::string(hex) + ">" + text + "</color>";
-    }
-    return text;
+    const auto isColour = [](const JsonData& word) { return word.ToString().starts_with("color:"); };
+    const auto property = std::ranges::find_if(words, isColour);
+    if (property == words.end()) return text;
+
+    std::string colour;
+    const bool hasValue = words.end() - property > 3;
+    if (hasValue) colour = property[1].ToString() + property[2].ToString() + property[3].ToString();
+    colour = engine::ReplaceAll(colour, "rgb(", "");
+    colour = engine::ReplaceAll(colour, ");", "");
+    const std::optional<std::string> hex = ToHexColour(colour);
+    return hex ? "<color=#" + *hex + ">" + text + "</color>" : text;
 }
 
 }  // namespace Telvo::Zuzi::QEL::Notice

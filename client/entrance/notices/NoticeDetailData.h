@@ -37,10 +37,16 @@ public:
 private:
     using JsonData = engine::JsonData;
 
+    /// Reads the children of this node into `datas`.
     void CheckChild(const JsonData& node);
     void Parse(const JsonData& node);
     void ParseTag(const std::string& tag, const JsonData& node);
-    void AddText(const std::string& text, bool isNew);
+    void ParseListEntry(const JsonData& node);
+    void ParseLine(const JsonData& node);
+    void ParseLink(const JsonData& node);
+    /// Adds text. It belongs to the previous element if that is a text as well, unless `startsElement` is
+    /// true or `text` is a line break.
+    void AddText(const std::string& text, bool startsElement);
     void AddImage(const JsonData& node);
     void AddTitle(NoticeDetailItemType type, const std::string& text);
 
@@ -48,13 +54,12 @@ private:
     /// the texts, adds them to `datas`, so they appear before the text.
     std::string ParseRichText(const JsonData* value);
     std::string ParseInline(const JsonData& node);
+    /// Returns `text` in the colour that the style of `node` sets.
     std::string ParseSpan(const JsonData& node, const std::string& text);
 
-    /// Tag of the list entry ("li") or separator line ("hr") whose children are being read; empty outside of
-    /// these.
-    std::string curParseTag;
-    /// Number of texts so far in the current list entry; -1 outside of list entries.
-    int leafTextCnt = -1;
+    /// Whether a list entry has begun, and neither a text without a tag nor a separator line has been read in
+    /// it yet.
+    bool m_isAtEntryStart = false;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Notice

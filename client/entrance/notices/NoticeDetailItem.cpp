@@ -1,5 +1,8 @@
 #include "client/entrance/notices/NoticeDetailItem.h"
 
+#include <algorithm>
+#include <span>
+
 #include "client/core/Utils.h"
 #include "client/core/assets/LocalCacheTools.h"
 #include "engine/base/Log.h"
@@ -28,26 +31,40 @@ constexpr int MaxPictures = 20;
 
 constexpr const char* NoBreakSpace = "\u00A0";
 
+/// Returns how many of the elements are within the limits.
+size_t CountWithinLimits(const std::vector<NoticeDatailDataItem>& elements) {
+    size_t count = 0, bytes = 0;
+    while (count < std::min(elements.size(), MaxElements)) {
+        bytes += elements[count].detail.size();
+        if (bytes > MaxTextBytes) break;
+        ++count;
+    }
+    return count;
+}
+
 void ShowLoading(const SceneObject& picture, bool on) {
-    if (const auto sign = picture.Find("LoadingImg")) sign->SetActive(on);
+    if (const auto symbol = picture.Find("LoadingImg")) symbol->SetActive(on);
 }
 
 }  // namespace
 
 void NoticeDetailItem::Init() {
     if (isInit) return;
-    const auto part = [this](int index) -> SceneObject& { return *Utils::Get(index, this); };
-    SceneObject& parent = part(5);
-    const auto texts = [&](int index) {
+
+    // Indices of the objects that the template lists: one for each kind of element, and their parent.
+    enum Part { ImagePart, ContentPart, LinePart, FirstTitlePart, SecondTitlePart, ParentPart };
+    const auto part = [this](Part index) -> SceneObject& { return *Utils::Get(index, this); };
+    SceneObject& parent = part(ParentPart);
+    const auto createPool = [&](Part index) {
         return std::make_unique<Texts>(*part(index).GetComponent<engine::RectangleTransform>(), parent);
     };
-    imagePool = std::make_unique<ComponentPool<RawImage>>(*part(0).GetComponent<RawImage>(), parent);
-    contentPool =
-        std::make_unique<ComponentPool<HyperlinkText>>(*part(1).GetComponent<HyperlinkText>(), parent);
-    line = &part(2);
-    linePool = texts(2);
-    firstTitlePool = texts(3);
-    secondTitlePool = texts(4);
+    imagePool = std::make_unique<ComponentPool<RawImage>>(*part(ImagePart).GetComponent<RawImage>(), parent);
+    contentPool = std::make_unique<ComponentPool<HyperlinkText>>(
+        *part(ContentPart).GetComponent<HyperlinkText>(), parent);
+    line = &part(LinePart);
+    linePool = createPool(LinePart);
+    firstTitlePool = createPool(FirstTitlePart);
+    secondTitlePool = createPool(SecondTitlePart);
     isInit = true;
 }
 
@@ -59,10 +76,12 @@ void NoticeDetailItem::OnEnabled() {
 
 void NoticeDetailItem::OnDisabled() {
     if (!isInit) return;
+
+    // Free the memory of the pictures.
     for (const auto& image : imagePool->ActiveComponents()) {
         if (image) image->SetPicture(nullptr);
     }
-    for (const auto& [url, picture] : std::exchange(imgCashDict, {})) LocalCacheTools::ReleaseTexture(url);
+    for (const auto& [url, picture] : std::exchange(m_pictures, {})) LocalCacheTools::ReleaseTexture(url);
 }
 
 void NoticeDetailItem::ReleaseAll() {
@@ -74,81 +93,103 @@ void NoticeDetailItem::ReleaseAll() {
 
 void NoticeDetailItem::Refresh(const NoticeDetailData& data) {
     ReleaseAll();
-    size_t parts = 0, bytes = 0;
+    const size_t count = CountWithinLimits(data.datas);
     int pictures = 0;
-    for (const NoticeDatailDataItem& item : data.datas) {
-        bytes += item.detail.size();
-        if (++parts > MaxElements || bytes > MaxTextBytes)
-            return engine::LogWarning("An announcement is too long, so its end isn't shown");
-        if (item.type == Type::Image && ++pictures > MaxPictures) {
+    for (const NoticeDatailDataItem& element : std::span(data.datas).first(count)) {
+        if (element.type == Type::Image) {
+            ++pictures;
+            // Log this only once.
             if (pictures == MaxPictures + 1)
                 engine::LogWarning("An announcement has too many images, so only the first ones are shown");
-            continue;
+            if (pictures > MaxPictures) continue;
         }
-        const std::string detail = engine::ReplaceAll(item.detail, "&nbsp;", NoBreakSpace);
-        if (item.type == Type::FirstTitle)
-            ShowTitle(*firstTitlePool, detail);
-        else if (item.type == Type::SecondTitle)
-            ShowTitle(*secondTitlePool, detail);
-        else if (item.type == Type::Line)
-            linePool->Spawn(false);
-        else if (item.type == Type::Image)
-            ShowImage(detail);
-        else if (!detail.empty())
-            ShowText(detail, item.haveLi && detail != "\n");
+        ShowElement(element);
     }
+    if (count < data.datas.size()) engine::LogWarning("An announcement is too long, so its end isn't shown");
+}
+
+void NoticeDetailItem::ShowElement(const NoticeDatailDataItem& element) {
+    const std::string detail = engine::ReplaceAll(element.detail, "&nbsp;", NoBreakSpace);
+    // A line break gets no bullet point, even at the start of a list entry.
+    const bool hasBullet = element.haveLi && detail != "\n";
+    if (element.type == Type::FirstTitle)
+        ShowTitle(*firstTitlePool, detail);
+    else if (element.type == Type::SecondTitle)
+        ShowTitle(*secondTitlePool, detail);
+    else if (element.type == Type::Line)
+        linePool->Spawn(/*needResetScale=*/false);
+    else if (element.type == Type::Image)
+        ShowImage(detail);
+    else if (!detail.empty())
+        ShowText(detail, hasBullet);
 }
 
 void NoticeDetailItem::ShowTitle(Texts& pool, const std::string& text) {
-    pool.Spawn(true).Owner().GetComponentBelow<TextGraphic>(true)->SetText(text);
+    engine::SceneObject& title = pool.Spawn(/*needResetScale=*/true).Owner();
+    title.GetComponentBelow<TextGraphic>(/*withInactive=*/true)->SetText(text);
 }
 
 void NoticeDetailItem::ShowText(const std::string& text, bool isEntry) {
-    HyperlinkText& view = contentPool->Spawn(true);
+    HyperlinkText& view = contentPool->Spawn(/*needResetScale=*/true);
     const std::string indent = std::string(NoBreakSpace) + NoBreakSpace;
-    view.SetText(text == "\n" ? indent : isEntry ? indent + text : text);
-    for (const auto& image : view.Owner().GetComponentsBelow<engine::ui::Image>(true)) {
-        image->Owner().SetActive(isEntry);
-        break;
-    }
+    if (text == "\n")
+        view.SetText(indent);
+    else
+        view.SetText(isEntry ? indent + text : text);
+
+    // The first image in the view is the bullet point of a list entry.
+    const auto bullet = view.Owner().GetComponentBelow<engine::ui::Image>(/*withInactive=*/true);
+    if (bullet) bullet->Owner().SetActive(isEntry);
 }
 
 void NoticeDetailItem::ShowImage(const std::string& url) {
-    RawImage& image = imagePool->Spawn(true);
+    // Show a dark area until the picture has loaded.
+    RawImage& image = imagePool->Spawn(/*needResetScale=*/true);
     image.SetPicture(nullptr);
     image.SetColour({0.1f, 0.1f, 0.1f, 1});
     ShowLoading(image.Owner(), true);
-    if (const auto known = imgCashDict.find(url); known != imgCashDict.end() && known->second)
-        return Show(image, known->second);
+
+    const auto known = m_pictures.find(url);
+    if (known != m_pictures.end() && known->second)
+        ShowPicture(image, known->second);
+    else
+        LoadPicture(image, url);
+}
+
+void NoticeDetailItem::LoadPicture(RawImage& image, const std::string& url) {
     // Load only web addresses. Any other address would be read as a file on this device.
     const auto address = engine::Url::Parse(url);
     if (!address || (address->scheme != "http" && address->scheme != "https")) {
         engine::LogError("Invalid address of an image in an announcement: {0}", url);
         return;
     }
-    const auto loaded = [this, url, view = engine::Ref(&image), showing = m_showCount](
-                            int32_t code, const Picture& picture) {
+
+    const auto onLoaded = [this, url, view = engine::Ref(&image), showCount = m_showCount](
+                              int32_t code, const Picture& picture) {
         if (code != LocalCacheTools::Success || !picture) return;
-        imgCashDict[url] = picture;
-        if (view && showing == m_showCount && view->Owner().ActiveInHierarchy()) Show(*view, picture);
+        m_pictures[url] = picture;
+        const bool isSameAnnouncement = showCount == m_showCount;
+        if (view && isSameAnnouncement && view->Owner().ActiveInHierarchy()) ShowPicture(*view, picture);
     };
-    constexpr MetaCore::PictureLimits Limits{4096, 1280, std::chrono::seconds(30)};
-    LocalCacheTools::LoadTexture2D(url, {this, loaded}, Limits);
+    constexpr MetaCore::PictureLimits Limits{
+        .longestSide = 4096, .maxWidth = 1280, .timeout = std::chrono::seconds(30)};
+    LocalCacheTools::LoadTexture2D(url, {this, onLoaded}, Limits);
 }
 
-void NoticeDetailItem::Show(RawImage& image, const Picture& picture) {
+void NoticeDetailItem::ShowPicture(RawImage& image, const Picture& picture) {
     picture->wrap = engine::TextureWrap::Clamp;
     image.SetPicture(picture);
     image.SetColour(engine::Colour::White());
     ShowLoading(image.Owner(), false);
+
     // Make the picture as wide as the text, and keep its aspect ratio.
     const float ratio = static_cast<float>(picture->Height()) / static_cast<float>(picture->Width());
     const auto column = image.Owner().GetComponentAbove<engine::ui::LayoutGroup>();
-    const auto room = image.GetComponent<engine::ui::LayoutElement>();
-    if (!column || !room) return;
+    const auto element = image.GetComponent<engine::ui::LayoutElement>();
+    if (!column || !element) return;
     // Calculate the picture's width from the layout group that contains it: a new image has no width yet.
     const float width = column->Rectangle().Size().x - column->padding.left - column->padding.right;
-    room->SetPreferredHeight(width * ratio);
+    element->SetPreferredHeight(width * ratio);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Notice

@@ -31,17 +31,21 @@ private:
 
     void Init();
     void ReleaseAll();
+    void ShowElement(const NoticeDatailDataItem& element);
     void ShowTitle(Texts& pool, const std::string& text);
     void ShowText(const std::string& text, bool isEntry);
     void ShowImage(const std::string& url);
-    void Show(RawImage& image, const Picture& picture);
+    /// Loads the picture at `url`, and shows it in `image` unless another announcement is open by then.
+    void LoadPicture(RawImage& image, const std::string& url);
+    void ShowPicture(RawImage& image, const Picture& picture);
 
     bool isInit = false;
     engine::Ref<engine::SceneObject> line;
     std::unique_ptr<Texts> linePool, firstTitlePool, secondTitlePool;
     std::unique_ptr<ComponentPool<HyperlinkText>> contentPool;
     std::unique_ptr<ComponentPool<RawImage>> imagePool;
-    std::map<std::string, Picture> imgCashDict;
+    /// The pictures that have loaded. The keys are their addresses.
+    std::map<std::string, Picture> m_pictures;
     /// Increases whenever the shown elements are removed. If it has increased when a picture has loaded, the
     /// picture isn't shown: its view may already belong to the next announcement.
     int m_showCount = 0;

@@ -28,14 +28,16 @@ void NoticeMessage::GetNotice(HttpCallBack onSuccess, HttpCallBack onError) {
     body["filter_id"] = engine::Device::Get().UniqueId();
     body["id_type"] = "device";
     body["version"] = GetAppVersion();
-    const auto answered = [onSuccess](int64_t, const engine::HttpHeaders&, const std::string& text) {
+
+    const auto onResponse = [onSuccess](int64_t, const engine::HttpHeaders&, const std::string& text) {
         onSuccess(text);
     };
-    const auto failed = [onError](int64_t, const std::string& error) { onError(error); };
+    const auto onFailure = [onError](int64_t, const std::string& error) { onError(error); };
     /// Timeout in seconds. The window for announcements stays empty until the request ends.
-    constexpr int Seconds = 30;
+    constexpr int Timeout = 30;
     APPFramework::Utility::App::Instance()->StartTask(RestApi::Protocol::RestApiManager::_http(
-        NOTICECONFIG(), "POST", body.Write(), {}, answered, failed, Seconds, true));
+        NOTICECONFIG(), "POST", body.Write(), /*reqHeaders=*/{}, onResponse, onFailure, Timeout,
+        /*vrCookie=*/true));
 }
 
 }  // namespace Telvo::Zuzi::QEL::Notice

@@ -16,6 +16,9 @@ using engine::ui::TextGraphic;
 using MetaCore::Utils;
 
 namespace {
+/// Indices of the window's parts, which its template lists.
+enum WindowPart { DetailPart, TitlePart, TitleListPart, ClosePart, ContentAreaPart, MessagePart };
+
 /// Maximum number of announcements. Nobody reads more, and each title takes time to create.
 constexpr size_t MaxNotices = 100;
 /// Maximum length of a title in bytes. Longer titles don't fit into the list anyway.
@@ -24,8 +27,9 @@ constexpr size_t MaxTitleBytes = 200;
 std::string TitleOf(const JsonData& notice) {
     std::string title = notice.GetValue("title", "");
     if (title.size() <= MaxTitleBytes) return title;
+
+    // Don't cut through a character that has several bytes: all but its first byte begin with the bits 10.
     size_t end = MaxTitleBytes;
-    // Don't cut through a character that has several bytes.
     while (end > 0 && (title[end] & 0xC0) == 0x80) --end;
     return title.substr(0, end) + "…";
 }
@@ -33,28 +37,36 @@ std::string TitleOf(const JsonData& notice) {
 
 void NoticeWindow::Init() {
     if (isInit) return;
-    const auto part = [this](int index) -> engine::SceneObject& { return *Utils::Get(index, this); };
-    detailItem = part(0).GetComponent<NoticeDetailItem>().Get();
-    engine::SceneObject& parent = part(2);
-    leftGroup = parent.GetComponent<engine::ui::ToggleGroup>().Get();
-    leftTitleObjPool = std::make_unique<Titles>(*part(1).GetComponent<engine::RectangleTransform>(), parent);
-    part(3).GetComponent<engine::ui::Button>()->onClick += {this, &NoticeWindow::Close};
-    rightContent = part(4).GetComponent<engine::RectangleTransform>().Get();
-    if (const auto sign = Utils::Get(5, this)) m_emptyText = sign->GetComponent<TextGraphic>()->Text();
+    const auto part = [this](WindowPart index) -> engine::SceneObject& { return *Utils::Get(index, this); };
+    m_content = part(DetailPart).GetComponent<NoticeDetailItem>().Get();
+    engine::SceneObject& titleList = part(TitleListPart);
+    m_titleGroup = titleList.GetComponent<engine::ui::ToggleGroup>().Get();
+    m_titles =
+        std::make_unique<Titles>(*part(TitlePart).GetComponent<engine::RectangleTransform>(), titleList);
+    part(ClosePart).GetComponent<engine::ui::Button>()->onClick += {this, &NoticeWindow::Close};
+    m_scrolledArea = part(ContentAreaPart).GetComponent<engine::RectangleTransform>().Get();
+    // Until there is a message to show, its label contains the text for an empty list.
+    if (const auto message = Utils::Get(MessagePart, this))
+        m_emptyText = message->GetComponent<TextGraphic>()->Text();
     isInit = true;
 }
 
 void NoticeWindow::OnEnabled() {
     Init();
-    leftTitleObjPool->ReleaseAll();
-    const auto current = [self = engine::Ref(this), showing = ++m_showCount](auto&& use) {
-        return [self, showing, use](const std::string& text) {
-            if (self && self->m_showCount == showing) use(*self, text);
-        };
+    m_titles->ReleaseAll();
+
+    // Ignore the response if the window has been destroyed or hidden meanwhile.
+    ++m_showCount;
+    const auto isStillShown = [self = engine::Ref(this), showCount = m_showCount] {
+        return self && self->m_showCount == showCount;
     };
-    NoticeMessage::GetNotice(
-        current([](NoticeWindow& self, const std::string& text) { self.OnSuccess(text); }),
-        current([](NoticeWindow& self, const std::string& text) { self.OnError(text); }));
+    const auto onSuccess = [this, isStillShown](const std::string& text) {
+        if (isStillShown()) OnSuccess(text);
+    };
+    const auto onError = [this, isStillShown](const std::string& text) {
+        if (isStillShown()) OnError(text);
+    };
+    NoticeMessage::GetNotice(onSuccess, onError);
 }
 
 void NoticeWindow::OnDisabled() {
@@ -65,8 +77,8 @@ void NoticeWindow::OnDisabled() {
 }
 
 void NoticeWindow::ClearNotices() {
-    leftTitleObjPool->ReleaseAll();
-    datas.clear();
+    m_titles->ReleaseAll();
+    m_notices.clear();
 }
 
 int64_t NoticeWindow::GetCurrentTimestamp() { return engine::Application::Get().clock.UtcMilliseconds(); }
@@ -74,21 +86,28 @@ int64_t NoticeWindow::GetCurrentTimestamp() { return engine::Application::Get().
 void NoticeWindow::OnSuccess(const std::string& text) {
     ClearNotices();
     LoggerUtils::Log("公告信息拉取成功  " + text);
-    JsonData answer;
-    engine::CatchAndLog("Announcements", [&] { answer = JsonData::Parse(text); });
-    const JsonData* notices = answer.GetValue("data");
-    if (notices) {
-        for (const JsonData& notice : notices->Elements()) {
-            if (datas.size() < MaxNotices)
-                engine::CatchAndLog("Ignoring an invalid announcement", [&] { Add(notice); });
-        }
-    }
-    const auto& titles = leftTitleObjPool->ActiveComponents();
+    AddAll(text);
+
+    const auto& titles = m_titles->ActiveComponents();
     ShowMessage(titles.empty() ? m_emptyText : "");
     if (titles.empty()) return;
+
+    // Select the first announcement.
     Toggle& first = *titles.front()->Owner().GetComponentBelow<Toggle>();
-    SwitchNotice(true, 0, first);
+    SwitchNotice(/*selected=*/true, 0, first);
     first.SetIsOnWithoutNotify(true);
+}
+
+void NoticeWindow::AddAll(const std::string& text) {
+    JsonData response;
+    engine::CatchAndLog("Announcements", [&] { response = JsonData::Parse(text); });
+    const JsonData* notices = response.GetValue("data");
+    if (!notices) return;
+
+    for (const JsonData& notice : notices->Elements()) {
+        if (m_notices.size() >= MaxNotices) return;
+        engine::CatchAndLog("Ignoring an invalid announcement", [&] { Add(notice); });
+    }
 }
 
 void NoticeWindow::OnError(const std::string& text) {
@@ -97,10 +116,10 @@ void NoticeWindow::OnError(const std::string& text) {
 }
 
 void NoticeWindow::ShowMessage(const std::string& text) {
-    const auto sign = Utils::Get(5, this);
-    if (!sign) return;
-    sign->GetComponent<TextGraphic>()->SetText(text);
-    sign->SetActive(!text.empty());
+    const auto message = Utils::Get(MessagePart, this);
+    if (!message) return;
+    message->GetComponent<TextGraphic>()->SetText(text);
+    message->SetActive(!text.empty());
 }
 
 bool NoticeWindow::IsCurrent(const JsonData& notice) {
@@ -111,33 +130,42 @@ bool NoticeWindow::IsCurrent(const JsonData& notice) {
 void NoticeWindow::Add(const JsonData& notice) {
     if (!IsCurrent(notice)) return;
     const JsonData* content = notice.GetValue("content_to_json");
-    datas.emplace_back(content ? content->Write() : "{}");
-    const size_t position = datas.size() - 1;
+    m_notices.emplace_back(content ? content->Write() : "{}");
+    const size_t position = m_notices.size() - 1;
 
-    engine::SceneObject& title = leftTitleObjPool->Spawn(true).Owner();
-    if (const auto label = title.GetComponentBelow<TextGraphic>())
-        label->SetText(TitleOf(notice));
+    engine::SceneObject& title = m_titles->Spawn(/*needResetScale=*/true).Owner();
+    if (const auto label = title.GetComponentBelow<TextGraphic>()) label->SetText(TitleOf(notice));
+
+    // The title may have belonged to another announcement before.
     Toggle& toggle = *title.GetComponentBelow<Toggle>();
     toggle.onValueChanged.Clear();
-    toggle.SetGroup(leftGroup.Get());
+    toggle.SetGroup(m_titleGroup.Get());
     toggle.SetIsOnWithoutNotify(false);
-    toggle.onValueChanged +=
-        {this, [this, position, &toggle](bool on) { SwitchNotice(on, position, toggle); }};
-    SwitchNotice(false, position, toggle);
+    const auto onValueChanged = [this, position, &toggle](bool isOn) {
+        SwitchNotice(isOn, position, toggle);
+    };
+    toggle.onValueChanged += {this, onValueChanged};
+    HighlightTitle(toggle, /*selected=*/false);
+}
+
+void NoticeWindow::HighlightTitle(const Toggle& toggle, bool selected) {
+    const auto label = toggle.Owner().Find("Label");
+    if (!label) return;
+    const auto text = label->GetComponent<TextGraphic>();
+    const float grey = (selected ? 233.0f : 147.0f) / 255;
+    text->SetBold(selected);
+    text->SetColour({grey, grey, grey, 1});
+    text->SetOutline(selected ? 2 : 0, engine::Colour::Clear());
 }
 
 void NoticeWindow::SwitchNotice(bool selected, size_t i, Toggle& toggle) {
-    if (const auto label = toggle.Owner().Find("Label")) {
-        const auto text = label->GetComponent<TextGraphic>();
-        const float grey = (selected ? 233.0f : 147.0f) / 255;
-        text->SetBold(selected);
-        text->SetColour({grey, grey, grey, 1});
-        text->SetOutline(selected ? 2 : 0, engine::Colour::Clear());
-    }
+    HighlightTitle(toggle, selected);
     if (!selected || !toggle.Owner().ActiveInHierarchy()) return;
-    detailItem->Refresh(datas.at(i));
-    const engine::Vector3 position = rightContent->LocalPosition();
-    rightContent->SetLocalPosition({position.x, 0, 0});
+
+    m_content->Refresh(m_notices.at(i));
+    // Scroll back to the top.
+    const engine::Vector3 position = m_scrolledArea->LocalPosition();
+    m_scrolledArea->SetLocalPosition({position.x, 0, 0});
 }
 
 void NoticeWindow::Close() {

@@ -34,15 +34,24 @@ private:
     /// Shows a message in place of announcements, or hides it if `text` is empty.
     void ShowMessage(const std::string& text);
     void OnError(const std::string& text);
+    /// Adds the announcements from the server's response `text`.
+    void AddAll(const std::string& text);
+    /// Adds an announcement to the list. Does nothing if its time is over or hasn't come yet.
     void Add(const engine::JsonData& notice);
+    /// Makes the title with this toggle look selected or not.
+    static void HighlightTitle(const Toggle& toggle, bool selected);
+    /// Shows whether the title with this toggle is selected. If it is, shows the announcement `m_notices[i]`.
     void SwitchNotice(bool selected, size_t i, Toggle& toggle);
 
     bool isInit = false;
-    engine::Ref<NoticeDetailItem> detailItem;
-    engine::Ref<engine::ui::ToggleGroup> leftGroup;
-    engine::Ref<engine::RectangleTransform> rightContent;
-    std::unique_ptr<Titles> leftTitleObjPool;
-    std::vector<NoticeDetailData> datas;
+    /// Shows the content of the selected announcement.
+    engine::Ref<NoticeDetailItem> m_content;
+    engine::Ref<engine::ui::ToggleGroup> m_titleGroup;
+    /// The scrolled area that contains `m_content`.
+    engine::Ref<engine::RectangleTransform> m_scrolledArea;
+    std::unique_ptr<Titles> m_titles;
+    /// The announcements in the list, in the order of their titles.
+    std::vector<NoticeDetailData> m_notices;
     /// The message that is shown if there are no announcements.
     std::string m_emptyText;
     /// Changes each time the window is shown or hidden, so that responses to older requests can be ignored.

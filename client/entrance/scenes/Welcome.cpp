@@ -35,25 +35,31 @@ void Welcome::SetLogoActive(bool isActive) {
 
 void Welcome::OnFrame() {
     const auto windows = Telvo::Vask::Internal::UI::VaskUI::ExistingInstance();
-    const bool nobodyIsAsked = !windows || windows->WindowCount() == 0;
-    if (windows && waiting) waiting->SetActive(nobodyIsAsked);
-    if (nobodyIsAsked && m_wasShown) engine::Application::Get().BoostFrameRate();
+    const bool isWindowOpen = windows && windows->WindowCount() != 0;
+    if (windows && waiting) waiting->SetActive(!isWindowOpen);
+
+    // The client is working on its start, which needs many frames.
+    const bool isLoading = m_wasShown && !isWindowOpen;
+    if (isLoading) engine::Application::Get().BoostFrameRate();
 }
 
 engine::Task<> Welcome::Show() {
-    constexpr double LongEnoughToRead = 2;
-    PlayerSetting::inputMode(false);
+    PlayerSetting::inputMode(/*needHand=*/false);
     PlayerSetting::Instance()->SetPosition({});
     PlayerSetting::Instance()->SetRotation({});
-    if (const auto canvas = engine::Scenes::Get().Find("Canvas")) {
-        const auto screen = canvas->GetComponent<engine::ui::Canvas>();
+
+    if (const auto object = engine::Scenes::Get().Find("Canvas")) {
+        const auto canvas = object->GetComponent<engine::ui::Canvas>();
         if (App::IsVR())
-            PlaceInWorld(*screen);
+            PlaceInWorld(*canvas);
         else
-            screen->SetMode(engine::ui::CanvasMode::ScreenOverlay);
+            canvas->SetMode(engine::ui::CanvasMode::ScreenOverlay);
     }
+
+    constexpr double LongEnoughToRead = 2;
     co_await engine::Seconds(LongEnoughToRead);
     m_wasShown = true;
+    // Let the client's start continue.
     MetaLogic::Instance->StepFinished = true;
 }
 

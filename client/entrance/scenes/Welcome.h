@@ -27,6 +27,7 @@ public:
 private:
     engine::Task<> Show();
 
+    /// Whether the picture has been visible for long enough, so that the client's start may continue.
     bool m_wasShown = false;
 };
 

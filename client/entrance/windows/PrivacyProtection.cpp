@@ -16,21 +16,23 @@ using Zuzi::QEL::MetaEntrance::MetaLogic;
 
 void PrivacyProtection::OnCreated() {
     if (content) content->SetText(Zuzi::QEL::MetaCore::Lang::Instance().FormatString("vask_protect_content"));
-    const auto showPage = [this](const engine::Ref<engine::ui::Button>& button,
-                                 const std::string& (*page)()) {
-        button->onClick += {this, [this, page] {
-                                currentOpenUrl = page();
-                                engine::Device::Get().openUrl(currentOpenUrl);
-                            }};
-    };
-    showPage(protocolBtn, &MetaLogic::USERAGREEMENT);
+
+    const auto openTerms = [this] { OpenPage(MetaLogic::USERAGREEMENT()); };
+    const auto openPrivacyPolicy = [this] { OpenPage(MetaLogic::PRIVACYGREEMENT()); };
+    protocolBtn->onClick += {this, openTerms};
     if (closeBtn) closeBtn->onClick += {this, [this] { disagreeBtn->onClick.Raise(); }};
-    showPage(protectedBtn, &MetaLogic::PRIVACYGREEMENT);
-    if (protectedBtn2) showPage(protectedBtn2, &MetaLogic::PRIVACYGREEMENT);
+    protectedBtn->onClick += {this, openPrivacyPolicy};
+    if (protectedBtn2) protectedBtn2->onClick += {this, openPrivacyPolicy};
+}
+
+void PrivacyProtection::OpenPage(const std::string& url) {
+    // If there is no browser, ShowPageInWebView() needs the address.
+    currentOpenUrl = url;
+    engine::Device::Get().openUrl(currentOpenUrl);
 }
 
 bool PrivacyProtection::ShowPageInWebView() {
-    const auto window = engine::Scenes::Get().FindFirst<PrivacyProtection>(true);
+    const auto window = engine::Scenes::Get().FindFirst<PrivacyProtection>(/*withInactive=*/true);
     // Don't open the page twice: if this window is hidden, the page is already open in front of it.
     if (window && window->Owner().ActiveInHierarchy()) window->OpenWebView();
     return static_cast<bool>(window);
@@ -41,12 +43,13 @@ void PrivacyProtection::OpenWebView() {
         engine::Resources::Load<engine::Template>(AssetsCenter::GetAssetsPath("UI/ProtocolWebView"));
     const engine::Ref<engine::SceneObject> window = engine::Instantiate(prefab->Root());
     const auto view = engine::Ref(window->GetComponent<ProtocolWebView>());
-    view->Init(
-        currentOpenUrl, [view, self = engine::Ref(this)] { view->Load(self->currentOpenUrl); },
-        [window] {
-            VaskUI::Instance()->Close(window.Get());
-            window->Destroy();
-        });
+
+    const auto onRefresh = [view, self = engine::Ref(this)] { view->Load(self->currentOpenUrl); };
+    const auto onClose = [window] {
+        VaskUI::Instance()->Close(window.Get());
+        window->Destroy();
+    };
+    view->Init(currentOpenUrl, onRefresh, onClose);
     VaskUI::Instance()->Open(window.Get());
 }
 

@@ -36,6 +36,10 @@ public:
                          (content, agreeBtn, disagreeBtn, closeBtn, protocolBtn, protectedBtn, protectedBtn2,
                           currentOpenUrl, protocolFilename),
                          (), ())
+
+private:
+    /// Opens a page in the system's browser.
+    void OpenPage(const std::string& url);
 };
 
 }  // namespace Telvo::Vask::Internal::UI

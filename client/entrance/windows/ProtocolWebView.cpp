@@ -17,24 +17,28 @@ void ProtocolWebView::Init(std::string address, Action refresh, Action close) {
 
 void ProtocolWebView::OnCreated() {
     if (webView) {
+        const auto onFailed = [this](const std::string& failed) {
+            if (webView) Spheral::ErrorPage::Show(*webView, failed);
+        };
         webView->finished += {this, &ProtocolWebView::OnPageFinished};
-        webView->failed += {this, [this](const std::string& failed) {
-                                if (webView) Spheral::ErrorPage::Show(*webView, failed);
-                            }};
+        webView->failed += {this, onFailed};
     }
-    refreshBtn->onClick += {this, [this] {
-                                if (onRefresh) onRefresh();
-                            }};
-    closeBtn->onClick += {this, [this] {
-                              Close();
-                              // Call a copy of the callback, because it may destroy this view and `onClose`
-                              // with it.
-                              if (const Action close = onClose) close();
-                          }};
+
+    const auto onRefreshClick = [this] {
+        if (onRefresh) onRefresh();
+    };
+    const auto onCloseClick = [this] {
+        Close();
+        // Call a copy of the callback, because it may destroy this view and `onClose` with it.
+        const Action callback = onClose;
+        if (callback) callback();
+    };
+    refreshBtn->onClick += {this, onRefreshClick};
+    closeBtn->onClick += {this, onCloseClick};
 }
 
 void ProtocolWebView::OnStarted() {
-    textItemList = {txtHead, txtEnd};
+    m_labels = {txtHead, txtEnd};
     Load(url);
 }
 
@@ -63,14 +67,23 @@ engine::Task<> ProtocolWebView::FetchAndShow(engine::Ref<ProtocolWebView> view, 
     const auto request = engine::HttpRequest::Send({.url = address});
     co_await request;
     if (!view) co_return;
-    const engine::HttpAnswer& answer = request->Answer();
-    if (!answer.Succeeded()) engine::LogWarning("Can't load the text of an agreement: {0}", answer.error);
-    const bool isPage = answer.headers["Content-Type"].starts_with("text/html");
+
+    const engine::HttpAnswer& response = request->Answer();
+    const bool hasFailed = !response.Succeeded();
+    if (hasFailed) engine::LogWarning("Can't load the text of an agreement: {0}", response.error);
+
     // Show web pages in the web view. If the request has failed and no text is visible yet, use the web view
     // as well: it shows the reason.
-    if (isPage || (!answer.Succeeded() && view->textList[0].empty())) co_return view->ShowPage(address);
-    if (!answer.Succeeded()) co_return;
-    view->Show(answer.body);
+    const bool isWebPage = response.headers["Content-Type"].starts_with("text/html");
+    const bool isTextVisible = !view->m_texts[0].empty();
+    if (isWebPage || (hasFailed && !isTextVisible)) {
+        view->ShowPage(address);
+        co_return;
+    }
+    if (hasFailed) co_return;
+
+    view->ShowText(response.body);
+    // The labels get their new sizes at the end of the frame. Then adapt the scroll view to them.
     co_await engine::EndOfFrame();
     if (!view || !view->scrollContent) co_return;
     view->scrollContent->SetEnabled(true);
@@ -88,17 +101,20 @@ void ProtocolWebView::ShowPage(const std::string& address) {
         webView->Load(address);
 }
 
-void ProtocolWebView::Show(const std::string& text) {
+void ProtocolWebView::ShowText(const std::string& text) {
     if (webView) webView->Owner().SetActive(false);
+    // Hide the message that the text is being loaded.
     if (const auto coming = Owner().Find("Dialog/Page/Coming")) coming->SetActive(false);
-    const size_t second = std::min(text.find("5.1."), text.size());
-    textList = {text.substr(0, second), text.substr(second)};
-    for (size_t i = 0; i < textList.size(); ++i) {
-        if (!textItemList[i]) continue;
+
+    // The second label shows the text from chapter 5.1 on; nothing if there is no such chapter.
+    const size_t secondPart = std::min(text.find("5.1."), text.size());
+    m_texts = {text.substr(0, secondPart), text.substr(secondPart)};
+    for (size_t i = 0; i < m_texts.size(); ++i) {
+        if (!m_labels[i]) continue;
         // Set the text even if it's empty, to clear the previous one.
-        textItemList[i]->SetText(textList[i]);
-        const auto fitter = textItemList[i]->GetComponent<SizeFitter>();
-        if (fitter && !textList[i].empty()) fitter->SetEnabled(true);
+        m_labels[i]->SetText(m_texts[i]);
+        const auto fitter = m_labels[i]->GetComponent<SizeFitter>();
+        if (fitter && !m_texts[i].empty()) fitter->SetEnabled(true);
     }
 }
 

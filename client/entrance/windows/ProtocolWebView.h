@@ -44,13 +44,16 @@ public:
                          (), ())
 
 private:
+    /// Requests the address, and shows the response in the labels or in the web view.
     static engine::Task<> FetchAndShow(engine::Ref<ProtocolWebView> view, std::string address);
-    void Show(const std::string& text);
+    void ShowText(const std::string& text);
     void ShowPage(const std::string& address);
     void OnPageFinished(std::string);
 
-    std::array<std::string, 2> textList;
-    std::array<engine::Ref<engine::ui::TextGraphic>, 2> textItemList;
+    /// The two parts of the text, and the labels that show them.
+    std::array<std::string, 2> m_texts;
+    std::array<engine::Ref<engine::ui::TextGraphic>, 2> m_labels;
+    /// The running FetchAndShow().
     engine::TaskHandle m_loading;
 };
 

@@ -14,22 +14,24 @@ engine::Task<bool> Question::Ask(std::string title, std::string text, std::strin
     Question question;
     std::optional<bool> answer;
     question.Ask(title, text, cancel, confirm, [&answer](bool confirmed) { answer = confirmed; });
+    // Other code may close the dialog without an answer. That counts as a confirmation.
     co_await engine::Until([&] { return answer || !question; });
     co_return answer.value_or(true);
 }
 
 void Question::Ask(const std::string& title, const std::string& text, const std::string& cancel,
                    const std::string& confirm, std::function<void(bool)> answer) {
-    Window& window = Open(title, text, cancel.empty() ? Type::OneChoosen : Type::TwoChoosen, cancel, confirm);
-    const auto close = [this, answer = std::move(answer)](bool confirmed) {
-        return [=, this] {
-            const auto chosen = answer;
-            Close();
-            chosen(confirmed);
-        };
-    };
-    window.onConfirmClick() += {&window, close(true)};
-    window.onCancelClick() += {&window, close(false)};
+    const Type type = cancel.empty() ? Type::OneChoosen : Type::TwoChoosen;
+    Window& window = Open(title, text, type, cancel, confirm);
+    const auto onConfirm = [this, answer] { CloseAndAnswer(answer, /*confirmed=*/true); };
+    const auto onCancel = [this, answer] { CloseAndAnswer(answer, /*confirmed=*/false); };
+    window.onConfirmClick() += {&window, onConfirm};
+    window.onCancelClick() += {&window, onCancel};
+}
+
+void Question::CloseAndAnswer(std::function<void(bool)> answer, bool confirmed) {
+    Close();
+    answer(confirmed);
 }
 
 Question::Window& Question::Open(const std::string& title, const std::string& text, Type type,

@@ -20,19 +20,22 @@ using Topics = Zuzi::QEL::MetaCore::Message::Type;
 
 void VaskUI::OnCreated() {
     Owner().SurviveSceneLoads();
-    PlayerSetting::inputMode(false);
+    PlayerSetting::inputMode(/*needHand=*/false);
     PlayerSetting::SetPlayerFeetAndLookDir({}, engine::Vector3::Forward());
 
-    _root = MobileTrans;
+    // Prepare the canvas that contains the windows.
+    m_parent = MobileTrans;
     engine::SceneObject& screen = *MobileTrans->Owner().Parent();
     screen.SetActive(true);
     screen.SurviveSceneLoads();
+    // The windows' templates are made for this size.
     screen.GetComponentAbove<engine::ui::CanvasScaler>()->referenceResolution = {2208, 1242};
     if (App::IsVR()) PlaceInWorld(screen);
 
+    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::OpenVaskUI, {this, &VaskUI::OnOpen}, true);
-    bus.Subscribe(Topics::CloseVaskUI, {this, &VaskUI::OnClose}, true);
+    bus.Subscribe(Topics::OpenVaskUI, {this, &VaskUI::OnOpen}, Immediately);
+    bus.Subscribe(Topics::CloseVaskUI, {this, &VaskUI::OnClose}, Immediately);
 }
 
 /// Places the canvas `screen` in the world. For headsets, whose users don't see the device's screen.
@@ -42,12 +45,13 @@ void VaskUI::PlaceInWorld(engine::SceneObject& screen) {
     // step forward.
     constexpr float Nearer = 0.5f;
     Zuzi::QEL::UI::headset::MakeWorldCanvas(*screen.GetComponent<engine::ui::Canvas>());
-    screen.SetParent(&VRTrans->Owner(), false);
+    screen.SetParent(&VRTrans->Owner(), /*keepWorld=*/false);
     screen.Transform().SetLocalPose({0, 0, -Nearer}, {},
                                     screen.Transform().LocalScale() * ((UI_FAR - Nearer) / UI_FAR));
 }
 
 void VaskUI::OnOpen(const engine::Message& message) {
+    // The payload is either the window's object or its transform.
     if (const auto* object = message.payload.Get<engine::Ref<engine::SceneObject>>())
         Open(object->Get());
     else if (const auto* transform = message.payload.Get<Window>())
@@ -70,9 +74,12 @@ void VaskUI::Open(engine::Transform* window) {
         if (!window->Owner().Active()) Show(*window);
         return;
     }
+
     std::erase(m_overlays, Window(window));
     if (m_currentWindow) m_currentWindow->Owner().SetActive(false);
-    if (std::ranges::find(Windows(), Window(window)) == m_Windows.end()) m_Windows.emplace_back(window);
+    std::vector<Window>& stack = LiveStack();
+    const bool isInStack = std::ranges::find(stack, Window(window)) != stack.end();
+    if (!isInStack) stack.emplace_back(window);
     m_currentWindow = window;
     Show(*window);
 }
@@ -81,6 +88,8 @@ void VaskUI::Open(engine::Transform* window, bool isHideShowingUI) {
     if (!window) return;
     if (App::IsVR()) PlaceInFrontOfHead();
     std::erase(m_overlays, Window(window));
+    // The window isn't added to the stack, so `m_currentWindow` doesn't change. If that window is hidden now,
+    // it appears again when the new one closes.
     if (!isHideShowingUI)
         m_overlays.emplace_back(window);
     else if (m_currentWindow)
@@ -91,32 +100,45 @@ void VaskUI::Open(engine::Transform* window, bool isHideShowingUI) {
 void VaskUI::Show(engine::Transform& window) {
     const engine::Ref<engine::SceneObject> object = &window.Owner();
     object->SetActive(true);
-    object->SetParent(&_root->Owner(), false);
-    object->SetSiblingIndex(SIZE_MAX);
-    for (const Window& over : Overlays()) over->Owner().SetSiblingIndex(SIZE_MAX);
+    object->SetParent(&m_parent->Owner(), /*keepWorld=*/false);
+
+    // The last sibling is in front. The overlays have to stay in front of this window.
+    constexpr size_t Last = SIZE_MAX;
+    object->SetSiblingIndex(Last);
+    for (const Window& overlay : LiveOverlays()) overlay->Owner().SetSiblingIndex(Last);
 }
 
 void VaskUI::OnFrame() {
     const auto head = App::IsVR() ? Player::Instance()->hmdTransform() : nullptr;
     if (!head) return;
+
     // PlaceInFrontOfHead() scales the windows by their distance, so the scale says how near they are.
     const float scale = VRTrans->LocalScale().x;
-    const engine::Vector3 goal = Zuzi::QEL::UI::headset::PointInFrontOf(*head, UI_FAR * scale);
+    const engine::Vector3 position = VRTrans->Position();
+
     // If UIManager's windows have moved, move VaskUI's windows as well. Otherwise, they could be hidden.
     const auto views = Zuzi::QEL::UI::UIManager::ExistingInstance();
-    const engine::Vector3 position = views ? views->Transform().Position() : engine::Vector3();
-    const bool moved = std::exchange(m_viewsPosition, position) != position;
+    const engine::Vector3 viewsPosition = views ? views->Transform().Position() : engine::Vector3();
+    const bool haveViewsMoved = viewsPosition != m_viewsPosition;
+    m_viewsPosition = viewsPosition;
+
     // Smallest distance between the user and the windows, as a fraction of the normal distance. If the user
     // comes nearer, move the windows away again, because only a part of them would be in view.
     constexpr float Nearest = 0.75f;
-    const bool near = engine::Distance(VRTrans->Position(), head->Position()) < UI_FAR * scale * Nearest;
-    if (moved || near || engine::Distance(VRTrans->Position(), goal) > DISTANCE * scale) PlaceInFrontOfHead();
+    const bool isTooNear = engine::Distance(position, head->Position()) < UI_FAR * scale * Nearest;
+
+    // If the user has turned or walked away, the windows follow.
+    const engine::Vector3 goal = Zuzi::QEL::UI::headset::PointInFrontOf(*head, UI_FAR * scale);
+    const bool isTooFarFromGoal = engine::Distance(position, goal) > DISTANCE * scale;
+
+    if (haveViewsMoved || isTooNear || isTooFarFromGoal) PlaceInFrontOfHead();
 }
 
 void VaskUI::PlaceInFrontOfHead() {
     const auto head = Player::Instance()->hmdTransform();
     if (!head) return;
     Zuzi::QEL::UI::headset::PlaceInFrontOf(*VRTrans, *head, UI_FAR);
+
     // If UIManager's windows are nearer to the user than UI_FAR, they would hide VaskUI's windows. In that
     // case, place VaskUI's windows just as near, and scale them down, so that they look as large as before.
     float distance = UI_FAR;
@@ -137,14 +159,15 @@ void VaskUI::HideWindow(engine::Transform* window) {
     if (!window) return;
     if (m_currentWindow == window) m_currentWindow = nullptr;
     VR::DebugWrapper::Log("hideWindow......." + window->Owner().Name());
-    std::erase(m_Windows, Window(window));
+    std::erase(m_stack, Window(window));
     window->Owner().SetActive(false);
+
     // If the hidden window wasn't the current one, the current one stays. Otherwise, show the top window of
     // the stack.
     if (m_currentWindow)
         Open(m_currentWindow.Get());
-    else if (!Windows().empty())
-        Open(m_Windows.back().Get());
+    else if (!LiveStack().empty())
+        Open(m_stack.back().Get());
 }
 
 void VaskUI::HideWindowOnly(engine::Transform* window) {
@@ -152,28 +175,32 @@ void VaskUI::HideWindowOnly(engine::Transform* window) {
 }
 
 void VaskUI::CloseAll() {
-    while (!Windows().empty()) {
-        const Window window = m_Windows.front();
-        m_Windows.erase(m_Windows.begin());
+    while (!LiveStack().empty()) {
+        const Window window = m_stack.front();
+        m_stack.erase(m_stack.begin());
         window->Owner().SetActive(false);
     }
     m_currentWindow = nullptr;
 }
 
-size_t VaskUI::WindowCount() { return Windows().size(); }
+size_t VaskUI::WindowCount() { return LiveStack().size(); }
 
 bool VaskUI::HasNotice() {
-    return std::ranges::any_of(Overlays(), [](const Window& over) { return over->Owner().Active(); });
+    return std::ranges::any_of(LiveOverlays(),
+                               [](const Window& overlay) { return overlay->Owner().Active(); });
 }
 
-std::vector<VaskUI::Window>& VaskUI::Overlays() {
-    std::erase_if(m_overlays, [this](const Window& over) { return !over || over->Parent() != _root.Get(); });
+std::vector<VaskUI::Window>& VaskUI::LiveOverlays() {
+    const auto isGone = [this](const Window& overlay) {
+        return !overlay || overlay->Parent() != m_parent.Get();
+    };
+    std::erase_if(m_overlays, isGone);
     return m_overlays;
 }
 
-std::vector<VaskUI::Window>& VaskUI::Windows() {
-    std::erase_if(m_Windows, [](const Window& window) { return !window; });
-    return m_Windows;
+std::vector<VaskUI::Window>& VaskUI::LiveStack() {
+    std::erase_if(m_stack, [](const Window& window) { return !window; });
+    return m_stack;
 }
 
 }  // namespace Telvo::Vask::Internal::UI

@@ -63,12 +63,16 @@ private:
     void PlaceInFrontOfHead();
     void Show(engine::Transform& window);
     /// Returns the stack of windows, without those that were destroyed.
-    std::vector<Window>& Windows();
+    std::vector<Window>& LiveStack();
     /// Returns `m_overlays`, without windows that were destroyed or have got another parent.
-    std::vector<Window>& Overlays();
+    std::vector<Window>& LiveOverlays();
 
-    Window _root, m_currentWindow;
-    std::vector<Window> m_Windows;
+    /// The parent of the windows. Set to `MobileTrans` when this component is created.
+    Window m_parent;
+    /// The window of the stack that is shown; null if there is none. Windows outside the stack may hide it.
+    Window m_currentWindow;
+    /// The stack of windows. The last one is on top.
+    std::vector<Window> m_stack;
     /// Windows that were opened with Open(window, false). They are in front of the stack of windows, but not
     /// part of it.
     std::vector<Window> m_overlays;

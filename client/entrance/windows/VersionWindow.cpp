@@ -16,7 +16,12 @@ namespace {
 std::string Translated(const char* key) { return Zuzi::QEL::MetaCore::Lang::Instance().FormatString(key); }
 
 void SetText(const engine::Ref<Button>& button, const char* key) {
-    button->Owner().GetComponentBelow<TextGraphic>(true)->SetText(Translated(key));
+    button->Owner().GetComponentBelow<TextGraphic>(/*withInactive=*/true)->SetText(Translated(key));
+}
+
+/// Reports whether the user has accepted the update.
+void ReportAnswer(bool hasAccepted) {
+    Report::ReportEnterWorld({"003001", "1", "003002", "2", "003003", hasAccepted ? "1" : "0"});
 }
 
 }  // namespace
@@ -28,6 +33,8 @@ void VersionWindow::OnCreated() {
     SetText(cancleBtn, "next_time");
     updataBtn->onClick += {this, &VersionWindow::UpdateButtonClick};
     cancleBtn->onClick += {this, &VersionWindow::CancelButtonClick};
+
+    // The close button does the same as the cancel button. It stays hidden unless other code shows it.
     if (!closeBtn) return;
     closeBtn->onClick += {this, &VersionWindow::CancelButtonClick};
     closeBtn->Owner().SetActive(false);
@@ -35,7 +42,9 @@ void VersionWindow::OnCreated() {
 
 void VersionWindow::InitWindow(const Zuzi::QEL::Config::Define::VersionData& vd) {
     if (vd.ForcedUpdating) {
+        // The update is mandatory, so the cancel button quits the client. Its new text says that.
         isConstraint = true;
+        // Report that the user has to update the application.
         Report::ReportEnterWorld({"003001", "1", "003002", "1"});
         SetText(cancleBtn, "logout_ostrel");
     }
@@ -44,13 +53,17 @@ void VersionWindow::InitWindow(const Zuzi::QEL::Config::Define::VersionData& vd)
 
 void VersionWindow::UpdateButtonClick() {
     onConfirmClick.Raise();
-    Report::ReportEnterWorld({"003001", "1", "003002", "2", "003003", "1"});
+    ReportAnswer(/*hasAccepted=*/true);
 }
 
 void VersionWindow::CancelButtonClick() {
-    if (isConstraint) return APPFramework::Native::DeviceInterface::Instance()->ExitApp();
+    const bool isUpdateMandatory = isConstraint;
+    if (isUpdateMandatory) {
+        APPFramework::Native::DeviceInterface::Instance()->ExitApp();
+        return;
+    }
     onCancelClick.Raise();
-    Report::ReportEnterWorld({"003001", "1", "003002", "2", "003003", "0"});
+    ReportAnswer(/*hasAccepted=*/false);
 }
 
 }  // namespace Telvo::Vask::Internal::UI

@@ -12,11 +12,14 @@ std::string BranchFile() {
     return Telvo::APPFramework::Utility::PathUtils::GetStreamingFilePath("branchname.txt");
 }
 
+/// Returns the short form of a branch's name: "master", "release", or the name of the feature.
 std::string LabelOf(const std::string& branch) {
     for (const char* kind : {"master", "release"}) {
         if (branch.starts_with(kind)) return kind;
     }
     if (!branch.starts_with("feature")) return "unknown branch";
+
+    // Such branches are named "feature/<author>/<feature>".
     const std::vector<std::string> parts = engine::Split(branch, "/");
     return parts.size() == 3 ? parts[2] : "unknown feature";
 }
@@ -24,11 +27,11 @@ std::string LabelOf(const std::string& branch) {
 }  // namespace
 
 void BranchNameUtils::GetBranchName(std::function<void(const std::string&)> onFinish) {
+    auto onResponse = [onFinish = std::move(onFinish)](const engine::HttpAnswer& response) {
+        if (onFinish) onFinish(response.body);
+    };
     try {
-        AssetsCenter::Instance()->LoadAssetsAsync(
-            {}, BranchFile(), [onFinish = std::move(onFinish)](const engine::HttpAnswer& answer) {
-                if (onFinish) onFinish(answer.body);
-            });
+        AssetsCenter::Instance()->LoadAssetsAsync(/*headers=*/{}, BranchFile(), std::move(onResponse));
     } catch (const std::exception& error) {
         Telvo::APPFramework::Utility::LoggerUtils::LogError(error.what());
     }

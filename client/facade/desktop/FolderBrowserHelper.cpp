@@ -29,8 +29,10 @@ std::string PicturesFolder() {
 /// accept. "*.*" becomes "*", so that it also matches files without a dot.
 std::pair<std::string, std::string> ReadFilter(const std::string& filter) {
     const std::vector<std::string> parts = engine::Split(filter, "\0"sv);
-    const std::string patterns = parts.size() > 1 ? parts[1] : "*.*";
-    return {parts.front(), engine::ReplaceAll(engine::ReplaceAll(patterns, "*.*", "*"), ";", " ")};
+    std::string patterns = parts.size() > 1 ? parts[1] : "*.*";
+    patterns = engine::ReplaceAll(patterns, "*.*", "*");
+    patterns = engine::ReplaceAll(patterns, ";", " ");
+    return {parts.front(), patterns};
 }
 
 using Command = std::vector<std::string>;
@@ -38,7 +40,8 @@ using Command = std::vector<std::string>;
 /// Returns the command whose program is installed. If both programs are installed, or neither of them,
 /// returns `zenity`.
 const Command& ChooseInstalled(const Command& zenity, const Command& kdialog) {
-    return programs::Exists(kdialog.front()) && !programs::Exists(zenity.front()) ? kdialog : zenity;
+    const bool hasOnlyKdialog = programs::Exists(kdialog.front()) && !programs::Exists(zenity.front());
+    return hasOnlyKdialog ? kdialog : zenity;
 }
 
 Command FileDialogCommand(const std::string& fileName, const std::string& filter) {
@@ -47,25 +50,32 @@ Command FileDialogCommand(const std::string& fileName, const std::string& filter
     const std::string title = "选择文件";
     // Also add the patterns in capitals: cameras name their files "IMG.JPG", and zenity's filter is
     // case-sensitive.
-    const std::string both = patterns + " " + engine::ToUpper(patterns);
-    return ChooseInstalled({"zenity", "--file-selection", "--title=" + title, "--filename=" + start,
-                            "--file-filter=" + name + " | " + both},
-                           {"kdialog", "--title", title, "--getopenfilename", start, patterns + "|" + name});
+    const std::string allPatterns = patterns + " " + engine::ToUpper(patterns);
+    const Command zenity{"zenity", "--file-selection", "--title=" + title, "--filename=" + start,
+                         "--file-filter=" + name + " | " + allPatterns};
+    const Command kdialog{"kdialog", "--title", title, "--getopenfilename", start, patterns + "|" + name};
+    return ChooseInstalled(zenity, kdialog);
 }
 
 using Callback = FolderBrowserHelper::Callback;
 
-engine::Task<> AwaitChoice(std::shared_ptr<programs::Process> dialog, Callback ofFile, Callback ofNone) {
+/// Waits until the user has closed the dialog, then passes the path to one of the callbacks. Without a
+/// dialog, the result is the same as if the user had cancelled it.
+engine::Task<> AwaitChoice(std::shared_ptr<programs::Process> dialog, Callback onFileExists,
+                           Callback onFileMissing) {
     do {
         co_await engine::NextFrame();
     } while (dialog && !dialog->HasEnded());
+
     const programs::ProcessResult result = dialog ? dialog->Result() : programs::ProcessResult();
     // Release the dialog before the callback runs, so that the callback can open another dialog.
     dialog = nullptr;
+
     const std::string path = result.succeeded ? result.output : "";
-    std::error_code error;
-    const bool exists = !path.empty() && std::filesystem::is_regular_file(path, error);
-    if (const Callback& tell = exists ? ofFile : ofNone) tell(path);
+    std::error_code ignoredError;
+    const bool exists = !path.empty() && std::filesystem::is_regular_file(path, ignoredError);
+    const Callback& callback = exists ? onFileExists : onFileMissing;
+    if (callback) callback(path);
 }
 
 }  // namespace
@@ -74,10 +84,15 @@ bool FolderBrowserHelper::HasDialogs() { return programs::Exists("zenity") || pr
 
 void FolderBrowserHelper::SelectFile(Callback fileExistsCallback, Callback fileNotExistsCallback,
                                      const std::string& fileName, const std::string& filter) {
-    static std::weak_ptr<programs::Process> open;
+    // Only one dialog can be open at a time. While there is one, `dialog` stays null, which counts as
+    // cancelled.
+    static std::weak_ptr<programs::Process> openDialog;
     std::shared_ptr<programs::Process> dialog;
-    if (open.expired())
-        open = dialog = std::make_shared<programs::Process>(FileDialogCommand(fileName, filter));
+    if (openDialog.expired()) {
+        dialog = std::make_shared<programs::Process>(FileDialogCommand(fileName, filter));
+        openDialog = dialog;
+    }
+
     // Run the task on CoroutineVask, which survives scene changes. So the dialog stays open until the user
     // has chosen a file or the client ends.
     Telvo::VR::Vask::CoroutineVask::Instance()->StartTask(
@@ -85,16 +100,18 @@ void FolderBrowserHelper::SelectFile(Callback fileExistsCallback, Callback fileN
 }
 
 std::string FolderBrowserHelper::GetPathFromWindowsExplorer(const std::string& dialogtitle) {
-    const programs::ProcessResult result =
-        programs::Run(ChooseInstalled({"zenity", "--file-selection", "--directory", "--title=" + dialogtitle},
-                                      {"kdialog", "--title", dialogtitle, "--getexistingdirectory"}));
+    const Command zenity{"zenity", "--file-selection", "--directory", "--title=" + dialogtitle};
+    const Command kdialog{"kdialog", "--title", dialogtitle, "--getexistingdirectory"};
+    const programs::ProcessResult result = programs::Run(ChooseInstalled(zenity, kdialog));
     return result.succeeded ? result.output : "";
 }
 
 void FolderBrowserHelper::OpenFolder(const std::string& path) {
     std::error_code error;
     const std::filesystem::path folder = std::filesystem::canonical(path, error);
-    if (error || !std::filesystem::is_directory(folder))
-        return engine::LogError("The folder to show doesn't exist");
+    if (error || !std::filesystem::is_directory(folder)) {
+        engine::LogError("The folder to show doesn't exist");
+        return;
+    }
     programs::Start({"xdg-open", folder.string()});
 }

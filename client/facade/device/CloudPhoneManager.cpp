@@ -1,5 +1,7 @@
 #include "client/facade/device/CloudPhoneManager.h"
 
+#include <optional>
+
 #include "client/framework/LoggerUtils.h"
 #include "client/framework/Loom.h"
 #include "engine/base/JsonData.h"
@@ -11,25 +13,23 @@ using engine::JavaArguments;
 using engine::JavaObject;
 using engine::JavaValue;
 
+namespace {
+
+/// Calls a copy of the callback, because the callback may replace itself while it runs.
+void CallCopy(const std::function<void()>& callback) {
+    if (const auto copy = callback) copy();
+}
+
+}  // namespace
+
 void CloudPhoneManager::Call_Init() {
     LoggerUtils::LogError("[Vask] Call_Init");
     try {
         if (!m_service) m_service = engine::java::New("com.telvo.tlgamesdk.TLGameServ");
         const auto context = engine::java::CurrentActivity().Call<JavaObject>("getApplicationContext");
         if (!CheckIsCloudEnv(context) || m_callback) return;
-        const auto callback = JavaObject(
-            "com.telvo.tlgamesdk.PluginCallback",
-            {{"onError",
-              [this](const JavaArguments&) {
-                  Loom::QueueOnMainThread([this] {
-                      if (const auto tell = OnError) tell();
-                  });
-                  return JavaValue();
-              }},
-             {"onGetOpJsonFromTelvoApp", [this](const JavaArguments& with) {
-                  Loom::QueueOnMainThread([this, text = with.At<std::string>(0)] { OnReply(text); });
-                  return JavaValue();
-              }}});
+
+        const JavaObject callback = MakeCallback();
         m_service.Call("registerActionListenerOnCreate", callback);
         // Store the callback only after the registration has succeeded: Call_Init() registers again as long
         // as `m_callback` is null.
@@ -37,6 +37,21 @@ void CloudPhoneManager::Call_Init() {
     } catch (const std::exception&) {
         LoggerUtils::LogError("[Vask] cloud phone not android");
     }
+}
+
+/// Returns a Java object that receives the replies from the user's phone.
+JavaObject CloudPhoneManager::MakeCallback() {
+    // The SDK may call these functions on other threads.
+    const auto handleError = [this](const JavaArguments&) {
+        Loom::QueueOnMainThread([this] { CallCopy(OnError); });
+        return JavaValue();
+    };
+    const auto handleReply = [this](const JavaArguments& arguments) {
+        Loom::QueueOnMainThread([this, reply = arguments.At<std::string>(0)] { OnReply(reply); });
+        return JavaValue();
+    };
+    return JavaObject("com.telvo.tlgamesdk.PluginCallback",
+                      {{"onError", handleError}, {"onGetOpJsonFromTelvoApp", handleReply}});
 }
 
 bool CloudPhoneManager::CheckIsCloudEnv(const JavaObject& context) {
@@ -71,30 +86,48 @@ engine::JsonData DataOf(const engine::JsonData& message) {
     return data.IsString() ? engine::JsonData::Parse(data.AsText()) : data;
 }
 
-}  // namespace
+constexpr const char* LoginReply = "LOGIN_INFO";
+constexpr const char* ImageReply = "IMAGE_INFO";
 
-void CloudPhoneManager::OnReply(const std::string& jsonStr) {
-    std::string type, login, image;
+struct PhoneReply {
+    std::string type;
+    /// The login cookie of a LoginReply, or the address of an ImageReply. Empty for other types.
+    std::string value;
+};
+
+/// Returns null if the text can't be read, and logs that.
+std::optional<PhoneReply> ReadReply(const std::string& jsonStr) {
     try {
         const auto message = engine::JsonData::Parse(jsonStr);
-        type = message.At("type").AsText();
-        if (type == "LOGIN_INFO") login = DataOf(message).At("sessionKavro").AsText();
-        if (type == "IMAGE_INFO") image = DataOf(message).At("imageUrl").AsText();
+        PhoneReply reply{.type = message.At("type").AsText(), .value = {}};
+        if (reply.type == LoginReply) reply.value = DataOf(message).At("sessionKavro").AsText();
+        if (reply.type == ImageReply) reply.value = DataOf(message).At("imageUrl").AsText();
+        return reply;
     } catch (const std::exception&) {
         // Don't log the exception: its text may quote the reply, which can contain a secret.
-        return LoggerUtils::LogError("[Vask] A reply of the cloud phone can't be read");
-    }
-    LoggerUtils::LogError("[Vask] " + type);
-    if (type == "LOGIN_INFO") {
-        sessionKavro = login;
-        if (const auto tell = OnGotLoginInfo) tell();
-    } else if (type == "IMAGE_INFO") {
-        imageUrl = image;
-        LoggerUtils::LogError("[Vask] Instance.imageUrl***");
-        if (const auto tell = OnGotImageInfo) tell();
+        LoggerUtils::LogError("[Vask] A reply of the cloud phone can't be read");
+        return std::nullopt;
     }
 }
 
+}  // namespace
+
+void CloudPhoneManager::OnReply(const std::string& jsonStr) {
+    const std::optional<PhoneReply> reply = ReadReply(jsonStr);
+    if (!reply) return;
+
+    LoggerUtils::LogError("[Vask] " + reply->type);
+    if (reply->type == LoginReply) {
+        sessionKavro = reply->value;
+        CallCopy(OnGotLoginInfo);
+    } else if (reply->type == ImageReply) {
+        imageUrl = reply->value;
+        LoggerUtils::LogError("[Vask] Instance.imageUrl***");
+        CallCopy(OnGotImageInfo);
+    }
+}
+
+/// Sends each request once, to test the setup of a cloud phone.
 void OperationSdkTestMono::OnStarted() {
     CloudPhoneManager& phone = CloudPhoneManager::Instance();
     engine::LogInfo("RequestLoginInfo");

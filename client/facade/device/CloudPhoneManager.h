@@ -37,6 +37,7 @@ public:
 
 private:
     void SendRequest(const char* request);
+    engine::JavaObject MakeCallback();
     void OnReply(const std::string& jsonStr);
 
     engine::JavaObject m_service, m_callback;

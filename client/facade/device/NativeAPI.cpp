@@ -23,12 +23,12 @@ void NativeAPI::OnDestroyed() {
 
 void NativeAPI::AddListener() {
     engine::MessageBus::Get().Subscribe(Message::Type::PostMsgToFlutter,
-                                        {this, &NativeAPI::OnPostMsgToFlutter}, true);
+                                        {this, &NativeAPI::OnPostMsgToFlutter}, /*immediate=*/true);
 }
 
 void NativeAPI::RemoveListener() {
     engine::MessageBus::Get().Unsubscribe(Message::Type::PostMsgToFlutter,
-                                          {this, &NativeAPI::OnPostMsgToFlutter}, true);
+                                          {this, &NativeAPI::OnPostMsgToFlutter}, /*immediate=*/true);
 }
 
 void NativeAPI::OnPostMsgToFlutter(const std::string& message) {

@@ -25,6 +25,8 @@ void OrbixPEXSDK::LogException(const std::string& log) {
     engine::LogError("{0}", log);
 }
 
+// The functions of ForceCrash only write to the log: none of them ends the client.
+
 void ForceCrash::ForceCashInOrbix() { engine::LogInfo("### ForceCrash"); }
 
 void ForceCrash::DividZero(int32_t a, int32_t b) {
@@ -34,8 +36,9 @@ void ForceCrash::DividZero(int32_t a, int32_t b) {
 
 void ForceCrash::NullReferenceCrash() {
     if (const auto body = GetComponent<engine::Rigidbody>())
-        return engine::LogInfo("{0} ({1})", Owner().Name(), body->Type().Name());
-    engine::LogError("{0} has no rigid body", Owner().Name());
+        engine::LogInfo("{0} ({1})", Owner().Name(), body->Type().Name());
+    else
+        engine::LogError("{0} has no rigid body", Owner().Name());
 }
 
 }  // namespace Telvo::VR::Vask

@@ -34,11 +34,14 @@ void MoveTeleport::OnCreated() {
                                                      "internalMoveTeleport");
         return;
     }
-    Kit::TeleportSettings& kit = *internalMoveTeleport;
+
+    // Copy the scene's settings: all public fields of TeleportSettings, the base class of both components.
+    // Only the two fields below have the same value in all scenes.
+    Kit::TeleportSettings& settings = *internalMoveTeleport;
     boost::mp11::mp_for_each<describe_members<Kit::TeleportSettings, mod_public>>(
-        [&](auto member) { kit.*member.pointer = this->*member.pointer; });
-    kit.floorFixupMaximumTraceDistance = 1;
-    kit.teleportLerpOn = false;
+        [&](auto member) { settings.*member.pointer = this->*member.pointer; });
+    settings.floorFixupMaximumTraceDistance = 1;
+    settings.teleportLerpOn = false;
     Owner().SetActive(true);
 }
 

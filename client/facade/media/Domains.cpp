@@ -21,35 +21,55 @@ std::optional<engine::Url> ParseUrl(const std::string& address) {
     return url;
 }
 
-bool MatchesEntry(const engine::Url& url, const std::string& entry) {
-    std::string place = engine::ToLower(engine::Trim(entry));
-    // Ignore a dot at the beginning: ".example.com" is a common way to write a domain with its subdomains.
-    place.erase(0, place.find_first_not_of('.'));
-    if (place.empty()) return false;
-    const auto listed = ParseUrl(place.find("://") == place.npos ? "https://" + place : place);
-    if (!listed || (url.host != listed->host && !url.host.ends_with("." + listed->host))) return false;
-    // An entry with a path allows only that path and the paths below it.
-    std::string path = listed->path;
-    while (path.ends_with("/")) path.pop_back();
-    const std::string asked = engine::ToLower(url.path);
-    return path.empty() ||
-           (asked.starts_with(path) && (asked.size() == path.size() || asked[path.size()] == '/'));
+/// Returns whether `path` is `folder` or lies below it. An empty `folder` contains all paths.
+bool IsInFolder(const std::string& path, std::string folder) {
+    while (folder.ends_with("/")) folder.pop_back();
+    if (folder.empty()) return true;
+    if (!path.starts_with(folder)) return false;
+    // The folder "/free" doesn't contain "/freedom".
+    return path.size() == folder.size() || path[folder.size()] == '/';
 }
 
+/// Returns whether an entry of GlobalData::PlayerWhiteDomains allows the address. Entries are hosts, with or
+/// without a scheme and a path.
+bool MatchesEntry(const engine::Url& url, const std::string& entry) {
+    std::string allowed = engine::ToLower(engine::Trim(entry));
+    // Ignore a dot at the beginning: ".example.com" is a common way to write a domain with its subdomains.
+    allowed.erase(0, allowed.find_first_not_of('.'));
+    if (allowed.empty()) return false;
+
+    const bool hasScheme = allowed.find("://") != allowed.npos;
+    const auto allowedUrl = ParseUrl(hasScheme ? allowed : "https://" + allowed);
+    if (!allowedUrl) return false;
+
+    const bool isSameHost = url.host == allowedUrl->host;
+    const bool isSubdomain = url.host.ends_with("." + allowedUrl->host);
+    if (!isSameHost && !isSubdomain) return false;
+
+    // An entry with a path allows only that path and the paths below it.
+    return IsInFolder(engine::ToLower(url.path), allowedUrl->path);
+}
+
+/// Returns whether a relative path may lead out of the folder of shipped content.
 bool LeavesFolder(const std::string& path) {
-    const auto steps = engine::Split(path, "/");
-    return path.starts_with("/") || std::ranges::find(steps, "..") != steps.end();
+    const std::vector<std::string> parts = engine::Split(path, "/");
+    return path.starts_with("/") || std::ranges::find(parts, "..") != parts.end();
 }
 
 bool IsAllowed(const std::string& url, const std::vector<std::string>& domains) {
     if (url.empty()) return false;
+
     const std::string lower = engine::ToLower(url);
     if (lower.starts_with("file://")) return true;
-    if (lower.find("://") == lower.npos && !lower.starts_with("//")) return !LeavesFolder(url);
+    const bool isShippedPath = lower.find("://") == lower.npos && !lower.starts_with("//");
+    if (isShippedPath) return !LeavesFolder(url);
+
+    // An empty list allows all web hosts.
     if (domains.empty()) return true;
-    const auto place = ParseUrl(url);
-    return place && std::ranges::any_of(
-                        domains, [&](const std::string& entry) { return MatchesEntry(*place, entry); });
+    const std::optional<engine::Url> parsed = ParseUrl(url);
+    if (!parsed) return false;
+    const auto allowsUrl = [&](const std::string& entry) { return MatchesEntry(*parsed, entry); };
+    return std::ranges::any_of(domains, allowsUrl);
 }
 
 }  // namespace

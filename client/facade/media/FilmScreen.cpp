@@ -7,21 +7,27 @@ namespace Telvo::VR::Vask {
 void FilmScreen::OnStarted() {
     if (targets.empty()) targets = {engine::Ref<engine::SceneObject>(&Owner())};
     m_renderer = targets.front()->GetComponent<engine::MeshRenderer>();
-    if (!m_renderer && targets.front() == &Owner()) {
+
+    // Without a mesh to show the film, add a square to this object.
+    const bool showsFilmHere = targets.front() == &Owner();
+    if (!m_renderer && showsFilmHere) {
         m_renderer = Owner().AddComponent<engine::MeshRenderer>();
         m_renderer->SetMesh(engine::shapes::Square());
         m_renderer->SetSharedMaterial(
             engine::Asset<engine::Material>::Make(engine::Shader::Find("Unlit"), "Film"));
         m_renderer->SetCastsShadows(false);
     }
+
     SetLit(false);
     Base::OnStarted();
 }
 
 void FilmScreen::OnFrame() {
     Base::OnFrame();
-    const bool shows = static_cast<bool>(GetVideoTexture());
-    if (shows != m_lit) SetLit(shows);
+    // The screen is dark while there is no video frame.
+    const bool hasVideo = static_cast<bool>(GetVideoTexture());
+    if (hasVideo != m_lit) SetLit(hasVideo);
+
     // After an error, open the film again a little later: the server may be back by then.
     if (retriesAfterError && GetCurrentState() == MediaState::ERROR && !m_retry.Running())
         m_retry = StartTask(RetryLater());

@@ -31,6 +31,7 @@ private:
     engine::Task<> RetryLater();
 
     engine::Ref<engine::MeshRenderer> m_renderer;
+    /// Whether the screen has its full brightness, because there is a video frame.
     bool m_lit = false;
     engine::TaskHandle m_retry;
 };

@@ -8,6 +8,7 @@ namespace Telvo::VR::Vask {
 
 namespace {
 
+/// Returns the name of the media player for this mode. An empty name selects the default player.
 const char* ProviderOf(PlayerMode mode) {
     switch (mode) {
         case PlayerMode::MODE_X:
@@ -32,6 +33,7 @@ void MediaPlayerCtrlX::OnStarted() {
     player->useAndroidMediaPlayer = useAndroidMediaPlayer;
     player->useOrbixAudio = useResonanceAudio;
     player->autoFlipTexture = autoFlipTexture;
+    // If the film doesn't start by itself, Play() registers its sound.
     if (autoPlay) RegisterSound();
     // An AudioDefinition on this object sets the user's volume when it's registered. That may have happened
     // before `player` existed, so register it again.

@@ -69,9 +69,9 @@ private:
 
     engine::Ref<MovieTexture> m_movie;
     /// Address of the last stream that could be played.
-    std::string m_played;
+    std::string m_playedAddress;
+    /// The server's list of streams: addresses by view, sound and resolution.
     std::optional<engine::JsonData> streamingUrls;
-    int retryTimes = 2;
     engine::TaskHandle m_loading;
 };
 

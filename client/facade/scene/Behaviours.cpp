@@ -37,15 +37,20 @@ void EnableMusic::OnEnabled() {
     engine::LogInfo("{0}", Owner().Name());
 }
 
+/// Assigns the renderers below each child to the level of detail with the same index.
 void LodGroupRefresh::ResetAllLod() {
     const auto group = GetComponent<engine::LevelGroup>();
     if (!group) return;
-    if (Owner().ChildCount() < group->levels.size())
-        return engine::LogError("{0} has fewer children than levels of detail", Owner().Name());
+    if (Owner().ChildCount() < group->levels.size()) {
+        engine::LogError("{0} has fewer children than levels of detail", Owner().Name());
+        return;
+    }
+
     for (size_t i = 0; i < group->levels.size(); ++i) {
         auto& renderers = group->levels[i].renderers;
         renderers.clear();
-        for (engine::Renderer* renderer : Owner().Child(i).GetComponentsBelow<engine::Renderer>(true))
+        for (engine::Renderer* renderer :
+             Owner().Child(i).GetComponentsBelow<engine::Renderer>(/*withInactive=*/true))
             renderers.emplace_back(renderer);
     }
     group->RecalculateBounds();
@@ -61,22 +66,25 @@ void DistanceChecker::OnStarted() {
 
 void DistanceChecker::OnFrame() {
     if (!needCheckDistance || !objectFirst || !objectSecond || OnDistanceChange.Empty()) return;
-    OnDistanceChange.Raise(
-        engine::Distance(objectFirst->Transform().Position(), objectSecond->Transform().Position()));
+    const float distance =
+        engine::Distance(objectFirst->Transform().Position(), objectSecond->Transform().Position());
+    OnDistanceChange.Raise(distance);
 }
 
 void NavOffMeshLinkUpdater::OnCreated() {
     using namespace Telvo::APPFramework;
     const auto manager = ServiceManager::Get<Protocol::IInternalAssetsManager>();
-    const engine::ScriptType* type =
-        manager ? manager->GetAssemblyType("Telvo.Zuzi.QEL.NavMap.dll",
-                                           "Telvo.Zuzi.QEL.NavMap.NavOffMeshLinkUpdater")
-                : nullptr;
-    if (type && type->AsComponentType()) Owner().AddComponent(*type->AsComponentType());
+    if (!manager) return;
+
+    // Add the component of the navigation module that does the work, if that module is loaded.
+    const engine::ScriptType* script =
+        manager->GetAssemblyType("Telvo.Zuzi.QEL.NavMap.dll", "Telvo.Zuzi.QEL.NavMap.NavOffMeshLinkUpdater");
+    const engine::ComponentType* component = script ? script->AsComponentType() : nullptr;
+    if (component) Owner().AddComponent(*component);
 }
 
 void Test::OnStarted() {
     size_t count = 0;
-    engine::Scenes::Get().Walk(true, [&](engine::SceneObject&) { ++count; });
+    engine::Scenes::Get().Walk(/*withInactive=*/true, [&](engine::SceneObject&) { ++count; });
     engine::LogInfo("Total GameObjects in the scene: {0}", count);
 }

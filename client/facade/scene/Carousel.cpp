@@ -8,10 +8,10 @@
 
 using engine::Vector3;
 
-Vector3 Bezier::N_OrderBezierLerp(const std::vector<Vector3>& bezierPointList, float t) {
+Vector3 Bezier::N_OrderBezierLerp(const std::vector<Vector3>& controlPoints, float t) {
     // Keep this object in a static variable, so that its list isn't allocated several times per frame.
     static Telvo::VR::Bezier curve;
-    curve.m_ctrlPoints = bezierPointList;
+    curve.m_ctrlPoints = controlPoints;
     return curve.GetPos(t);
 }
 
@@ -33,16 +33,27 @@ void Item::SetCaptionImageSprite(engine::Asset<engine::ui::Sprite> sprite) {
 }
 
 void Item::MoveTo(Vector3 position, double seconds) {
-    m_way.Stop();
-    if (seconds > 0)
-        m_way = engine::Tweens::Get().Start(
+    m_move.Stop();
+    if (seconds > 0) {
+        m_move = engine::Tweens::Get().Start(
             engine::Sequence(this).Append(engine::Tween::MoveLocal(&Transform(), seconds, position)));
-    else
+    } else {
         Transform().SetLocalPosition(position);
+    }
 }
 
-// --- The carousel
+// --- The carousel. Each item has a position on a curve, from 0 at its beginning to 1 at its end. The item
+// stands at the x coordinate that the curve has there. In each step, all items move along the curve, usually
+// towards its beginning. An item that leaves the curve comes back at the other end with another picture.
 
+namespace {
+
+// Directions for SetImageSprite().
+constexpr int32_t NextPicture = 1, PreviousPicture = -1;
+
+}  // namespace
+
+/// Calls `visit` with each item and its index.
 template <typename Visit>
 void BezierController::ForEachItem(Visit visit) {
     for (size_t i = 0; content && i < content->Owner().ChildCount(); ++i) {
@@ -55,7 +66,7 @@ float BezierController::ItemX(const Item& item) const {
 }
 
 void BezierController::OnStarted() {
-    line = GetComponent<engine::LineRenderer>();
+    m_line = GetComponent<engine::LineRenderer>();
     const size_t count = content ? content->Owner().ChildCount() : 0;
     if (count == 0) return;
     space = offest + std::abs(rightDis - leftDis) / static_cast<float>(count);
@@ -70,11 +81,12 @@ void BezierController::OnEnabled() {
     if (InitSuccess) m_steps = StartTask(MoveItems());
 }
 
+/// Distributes the items along the curve, and gives each its first picture.
 void BezierController::InitItem() {
     ForEachItem([this](Item& item, size_t i) {
         item.SetBezierT(leftDis + space * static_cast<float>(i));
         item.MoveTo({ItemX(item), 0, 0});
-        SetImageSprite(1, item);
+        SetImageSprite(NextPicture, item);
     });
     InitSuccess = true;
 }
@@ -86,34 +98,62 @@ engine::Task<> BezierController::MoveItems() {
     }
 }
 
+/// Moves an item one step along the curve.
 void BezierController::objMove(Item& item) {
-    constexpr float Step = 0.0675f, GlideSeconds = 2;
-    const float moved = item.BezierT() - Step * (offest + 1);
-    const bool after = moved >= 1, before = std::fmod(moved, 1.0f) <= 0;
-    item.SetBezierT(after ? std::fmod(moved, 1.0f) : moved);
-    if (after) SetImageSprite(1, item);
-    if (before) {
-        item.SetBezierT(rightDis - std::abs(std::fmod(item.BezierT(), 1.0f)));
-        SetImageSprite(-1, item);
+    // The item moves towards the beginning of the curve, or towards its end if `offest` is below -1.
+    constexpr float Step = 0.0675f;
+    float position = item.BezierT() - Step * (offest + 1);
+
+    // An item that has left the curve at the end comes back at the beginning.
+    const bool isBeyondEnd = position >= 1;
+    if (isBeyondEnd) {
+        position = std::fmod(position, 1.0f);
+        SetImageSprite(NextPicture, item);
     }
-    item.MoveTo({ItemX(item), 0, 0}, after || before ? 0 : GlideSeconds);
+
+    // An item that has left the curve at the beginning comes back at `rightDis`.
+    const bool isBeforeBeginning = position <= 0;
+    if (isBeforeBeginning) {
+        position = rightDis - std::abs(std::fmod(position, 1.0f));
+        SetImageSprite(PreviousPicture, item);
+    }
+    item.SetBezierT(position);
+
+    // Items that come back at the other end jump there, the others glide.
+    constexpr float GlideSeconds = 2;
+    const bool jumps = isBeyondEnd || isBeforeBeginning;
+    item.MoveTo({ItemX(item), 0, 0}, jumps ? 0 : GlideSeconds);
 }
 
-void BezierController::SetImageSprite(int32_t dir, Item& item) {
+/// Gives the item the next or the previous picture of the list, and the caption that belongs to it.
+void BezierController::SetImageSprite(int32_t direction, Item& item) {
     const auto count = static_cast<int32_t>(spriteList.size());
     if (count == 0) return;
-    currentIndex = (std::max(currentIndex, dir < 0 ? 0 : -1) + (dir > 0) - (dir < 0) + count) % count;
+
+    // `currentIndex` is -1 at first. The next picture is then the first one, the previous picture the last.
+    const int32_t lowestStart = direction < 0 ? 0 : -1;
+    const int32_t start = std::max(currentIndex, lowestStart);
+    const int32_t step = std::clamp(direction, -1, 1);
+    currentIndex = (start + step + count) % count;
     item.SetImageSprite(spriteList[static_cast<size_t>(currentIndex)]);
+
+    // The captions repeat after five pictures.
     constexpr size_t Captions = 5;
     const size_t caption = static_cast<size_t>(currentIndex) % Captions;
     if (caption < captionSpriteList.size()) item.SetCaptionImageSprite(captionSpriteList[caption]);
 }
 
+/// Draws the beginning of the curve as a line.
 void BezierController::Bezier_Creat() {
-    if (!line) return;
+    if (!m_line) return;
+
+    // The line shows only the first tenth of the curve, whose parameter `t` goes from 0 to 1.
     std::array<Vector3, 10> points;
-    for (size_t i = 0; i < points.size(); ++i)
-        points[i] =
-            Bezier::OnlyKeepX(Bezier::N_OrderBezierLerp(bezierPointList, static_cast<float>(i + 1) * 0.01f));
-    if (!std::ranges::equal(points, line->Points())) line->SetPoints({points.begin(), points.end()});
+    for (size_t i = 0; i < points.size(); ++i) {
+        const float t = static_cast<float>(i + 1) * 0.01f;
+        points[i] = Bezier::OnlyKeepX(Bezier::N_OrderBezierLerp(bezierPointList, t));
+    }
+    // This function runs in each frame, but the curve rarely changes.
+    const bool hasChanged = !std::ranges::equal(points, m_line->Points());
+    if (hasChanged) m_line->SetPoints({points.begin(), points.end()});
 }

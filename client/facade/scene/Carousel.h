@@ -14,7 +14,7 @@ class Bezier {
 public:
     /// Returns the curve's point at `t`, which goes from 0 to 1 along the curve. Returns the zero vector if
     /// there are no control points.
-    static engine::Vector3 N_OrderBezierLerp(const std::vector<engine::Vector3>& bezierPointList, float t);
+    static engine::Vector3 N_OrderBezierLerp(const std::vector<engine::Vector3>& controlPoints, float t);
     static engine::Vector3 OnlyKeepX(engine::Vector3 v) { return {v.x, 0, 0}; }
 };
 
@@ -35,8 +35,9 @@ private:
     void Show(engine::Ref<engine::ui::Image>& image, const char* child,
               engine::Asset<engine::ui::Sprite> sprite);
 
+    /// Position on the carousel's curve, from 0 to 1.
     float bezierT = 0;
-    engine::TweenHandle m_way;
+    engine::TweenHandle m_move;
     engine::Ref<engine::ui::Image> m_Img, m_caption_Img;
 };
 
@@ -57,13 +58,15 @@ public:
     std::vector<engine::Asset<engine::ui::Sprite>> spriteList, captionSpriteList;
     /// Control points of the curve. Only their x coordinates are used.
     std::vector<engine::Vector3> bezierPointList;
+    /// Distance between neighbouring items on the curve; 1 is the whole curve. Computed by OnStarted().
     float space = 0;
+    /// Whether InitItem() has placed the items.
     bool InitSuccess = false;
     /// Index of the picture that was last assigned to an item; -1 if none has been assigned yet.
     int32_t currentIndex = -1;
 
     void InitItem();
-    void SetImageSprite(int32_t dir, Item& item);
+    void SetImageSprite(int32_t direction, Item& item);
     void objMove(Item& item);
     /// Draws the first tenth of the curve with the object's LineRenderer.
     void Bezier_Creat();
@@ -84,7 +87,7 @@ private:
     template <typename Visit>
     void ForEachItem(Visit visit);
 
-    engine::Ref<engine::LineRenderer> line;
+    engine::Ref<engine::LineRenderer> m_line;
     engine::TaskHandle m_steps;
 };
 

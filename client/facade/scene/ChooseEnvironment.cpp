@@ -5,19 +5,24 @@
 #include "engine/ui/widgets/Image.h"
 
 bool ChooseEnvironment::OnUIEventListener(const std::string& EventType, engine::SceneObject& go) {
+    // Always return false: listeners above this one don't get these events.
     if (EventType == "Close") {
         // Call a copy, because the callback may assign another function to `onClose`.
-        const auto tell = onClose;
-        engine::CallHook(tell);
+        const auto callback = onClose;
+        engine::CallHook(callback);
         return false;
     }
+
+    // The entries of the panel send "Env" and the number of their environment.
     if (EventType.find("Env") == std::string::npos) return false;
     const auto number = engine::ParseInteger<int32_t>(engine::ReplaceAll(EventType, "Env", ""));
     if (!number) return false;
+
     Reset();
-    SetColor(go, {0, 1, 0, 1});
-    const auto tell = onChooseEnvironment;
-    engine::CallHook(tell, *number);
+    constexpr engine::Colour Green{0, 1, 0, 1};
+    SetColor(go, Green);
+    const auto callback = onChooseEnvironment;
+    engine::CallHook(callback, *number);
     return false;
 }
 

@@ -23,7 +23,7 @@ void nollo_jiqiren_controller::OnStarted() {
     // Keep the face dark until the first video frame has arrived.
     if (m_face) m_face->OwnMaterial()->SetMainTexture(engine::Asset<engine::Texture>::Make(1, 1));
     // Open the idle film here, because Daiji() doesn't do so if the animator is idling already.
-    if (video && !videoClips.empty()) video->Open(videoClips.front(), true);
+    if (video && !videoClips.empty()) video->Open(videoClips.front(), /*play=*/true);
     Daiji();
 }
 
@@ -34,13 +34,20 @@ void nollo_jiqiren_controller::OnFrame() {
     if (material->MainTexture() != video->Picture()) material->SetMainTexture(video->Picture());
 }
 
-void nollo_jiqiren_controller::Daiji() { PlayGesture(Idle, 0, -90, true); }
-void nollo_jiqiren_controller::Dazhaohu() { PlayGesture(Greet, 1, -90, false); }
-void nollo_jiqiren_controller::Zhishifangxiang() { PlayGesture(Point, 2, 0, false); }
+/// Lets the robot idle.
+void nollo_jiqiren_controller::Daiji() { PlayGesture(Idle, /*film=*/0, /*angle=*/-90, /*loops=*/true); }
+/// Lets the robot greet.
+void nollo_jiqiren_controller::Dazhaohu() { PlayGesture(Greet, /*film=*/1, /*angle=*/-90, /*loops=*/false); }
+/// Lets the robot point ahead.
+void nollo_jiqiren_controller::Zhishifangxiang() {
+    PlayGesture(Point, /*film=*/2, /*angle=*/0, /*loops=*/false);
+}
 
-void nollo_jiqiren_controller::PlayGesture(const char* state, int32_t clip, float angle, bool loops) {
+/// Plays an animation together with a film on the robot's face, and turns the robot to `angle`. `film` is an
+/// index in `videoClips`.
+void nollo_jiqiren_controller::PlayGesture(const char* animation, int32_t film, float angle, bool loops) {
     if (video) video->loop = loops;
-    Play(state, clip, angle);
+    Play(animation, film, angle);
 }
 
 void nollo_jiqiren_controller::Play(const std::string& stateName, int32_t clipIndex, float angle) {
@@ -49,22 +56,29 @@ void nollo_jiqiren_controller::Play(const std::string& stateName, int32_t clipIn
     if (current.Is(stateName)) return;
     // Gestures only start while the robot idles. If it's doing something else, let it idle instead of playing
     // the gesture.
-    if (stateName != Idle && !current.Is(Idle)) return Daiji();
+    if (stateName != Idle && !current.Is(Idle)) {
+        Daiji();
+        return;
+    }
+
     isWaitAnimator = true;
     Rotate(angle);
     animator->CrossFade(stateName, BlendSeconds);
-    if (video && clipIndex >= 0 && static_cast<size_t>(clipIndex) < videoClips.size())
-        video->Open(videoClips[static_cast<size_t>(clipIndex)], true);
+    const bool hasFilm = clipIndex >= 0 && static_cast<size_t>(clipIndex) < videoClips.size();
+    if (video && hasFilm) video->Open(videoClips[static_cast<size_t>(clipIndex)], /*play=*/true);
     m_gesture = StartTask(AwaitGestureEnd());
 }
 
 engine::Task<> nollo_jiqiren_controller::AwaitGestureEnd() {
-    constexpr float Settled = 0.1f;
-    co_await engine::Seconds(Settled);
+    constexpr float SettleSeconds = 0.1f;
+    co_await engine::Seconds(SettleSeconds);
+
+    // Let the film on the face end together with the gesture.
     const float length = animator ? animator->Current().length : 0;
     if (video && length > 0 && video->Duration() > 0)
         video->speed = static_cast<float>(video->Duration()) / length;
-    if (length > Settled) co_await engine::Seconds(length - Settled);
+
+    if (length > SettleSeconds) co_await engine::Seconds(length - SettleSeconds);
     isWaitAnimator = false;
     Daiji();
 }
@@ -72,29 +86,36 @@ engine::Task<> nollo_jiqiren_controller::AwaitGestureEnd() {
 void nollo_jiqiren_controller::Rotate(float eulerAngles) {
     if (!ActiveAndEnabled()) return;
     m_turn.Stop();
-    m_heading = eulerAngles;
+    m_targetAngle = eulerAngles;
     m_turn = StartTask(TurnTo(eulerAngles));
 }
 
 engine::Task<> nollo_jiqiren_controller::TurnTo(float to) {
-    float from = Transform().LocalRotation().EulerAngles().y;
-    if (from > 180) from = std::fmod(from, 360.0f) - 360;
-    const auto face = [this](float angle) {
+    const auto setAngle = [this](float angle) {
         Transform().SetLocalRotation(engine::Quaternion::Euler({0, angle, 0}));
     };
+
+    // Make angles above 180 degrees negative: to turn from 270 to -90 degrees, the robot doesn't have to
+    // move.
+    float from = Transform().LocalRotation().EulerAngles().y;
+    if (from > 180) from = std::fmod(from, 360.0f) - 360;
+
     // Turn in visible steps, as a robot does. The pause between two steps is a whole number of milliseconds.
     constexpr float Steps = 20;
     const float pause = std::trunc(RotateTime * 1000 / Steps) / 1000;
-    for (float time = 0; time < pause * Steps;) {
-        face(from + (to - from) * (std::floor(time / pause) + 1) / Steps);
+    float time = 0;
+    while (time < pause * Steps) {
+        const float step = std::floor(time / pause) + 1;
+        setAngle(from + (to - from) * step / Steps);
         co_await engine::NextFrame();
         time += engine::FrameTime();
     }
-    face(to);
+    setAngle(to);
 }
 
 void nollo_jiqiren_controller::OnDisabled() {
-    if (m_turn.Running()) Transform().SetLocalRotation(engine::Quaternion::Euler({0, m_heading, 0}));
+    // Finish the turn at once, because its task ends here.
+    if (m_turn.Running()) Transform().SetLocalRotation(engine::Quaternion::Euler({0, m_targetAngle, 0}));
     m_turn.Stop();
     m_gesture.Stop();
     isWaitAnimator = false;

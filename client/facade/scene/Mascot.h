@@ -25,6 +25,7 @@ public:
     float RotateTime = 1;
     engine::Ref<engine::VideoPlayer> video;
     engine::Ref<engine::Animator> animator;
+    /// Whether an animation is playing to its end. Calls for another one are ignored meanwhile.
     bool isWaitAnimator = false;
 
     // The next three functions play the gestures: idling, greeting, and pointing ahead.
@@ -50,12 +51,12 @@ public:
 private:
     engine::Task<> AwaitGestureEnd();
     engine::Task<> TurnTo(float to);
-    void PlayGesture(const char* state, int32_t clip, float angle, bool loops);
+    void PlayGesture(const char* animation, int32_t film, float angle, bool loops);
 
     engine::Ref<engine::Renderer> m_face;
     engine::TaskHandle m_turn, m_gesture;
     /// Angle at which the current turn ends, in degrees.
-    float m_heading = 0;
+    float m_targetAngle = 0;
 };
 
 }  // namespace OwnSymbols

@@ -17,8 +17,8 @@ public:
         : m_source(object.GetComponent<engine::AudioSource>()),
           m_originVolume(m_source ? m_source->Volume() : 0) {}
     bool IsPlaying() override { return m_source && m_source->IsPlaying(); }
-    void SetOriginVolumePercent(float volumePercent) override {
-        if (m_source) m_source->SetVolume(m_originVolume * volumePercent);
+    void SetOriginVolumePercent(float relativeVolume) override {
+        if (m_source) m_source->SetVolume(m_originVolume * relativeVolume);
     }
 
 private:
@@ -35,8 +35,8 @@ public:
         const auto screen = FindMediaPlayer();
         return screen && screen->GetCurrentState() == MediaPlayerCtrlX::MediaState::PLAYING;
     }
-    void SetOriginVolumePercent(float volumePercent) override {
-        if (const auto screen = FindMediaPlayer()) screen->SetVolume(volumePercent);
+    void SetOriginVolumePercent(float relativeVolume) override {
+        if (const auto screen = FindMediaPlayer()) screen->SetVolume(relativeVolume);
     }
 
 private:
@@ -51,9 +51,9 @@ class PoolsAudioProvider : public AudioProvider {
 public:
     explicit PoolsAudioProvider(engine::SceneObject& object) : m_object(&object) {}
     bool IsPlaying() override { return m_object && m_object->Active(); }
-    void SetOriginVolumePercent(float volumePercent) override {
+    void SetOriginVolumePercent(float relativeVolume) override {
         constexpr float Audible = 0.01f;
-        if (m_object) m_object->SetActive(volumePercent > Audible);
+        if (m_object) m_object->SetActive(relativeVolume > Audible);
     }
 
 private:
@@ -86,8 +86,8 @@ void AudioDefinition::OnDestroyed() {
     if (AudioManager::IsInstanceValid()) AudioManager::Instance()->UnRegist(*this);
 }
 
-void AudioDefinition::SetOriginVolumePercent(float volumePercent) {
-    if (m_Provider) m_Provider->SetOriginVolumePercent(volumePercent);
+void AudioDefinition::SetOriginVolumePercent(float relativeVolume) {
+    if (m_Provider) m_Provider->SetOriginVolumePercent(relativeVolume);
 }
 
 void AudioDefinition::SetToDefaultVolumePercent() {
@@ -98,15 +98,13 @@ void AudioDefinition::SetToDefaultVolumePercent() {
 
 void AudioManager::OnCreated() {
     Owner().SurviveSceneLoads();
-    engine::MessageBus::Get().Subscribe(
-        engine::Topic<>{ToString(Internal::Message::Type::OnBigWorldFirstTimeLoadFinished)},
-        {this, &AudioManager::OnLoaded}, true);
+    const engine::Topic<> loaded{ToString(Internal::Message::Type::OnBigWorldFirstTimeLoadFinished)};
+    engine::MessageBus::Get().Subscribe(loaded, {this, &AudioManager::OnLoaded}, /*immediate=*/true);
 }
 
 void AudioManager::OnDestroyed() {
-    engine::MessageBus::Get().Unsubscribe(
-        engine::Topic<>{ToString(Internal::Message::Type::OnBigWorldFirstTimeLoadFinished)},
-        {this, &AudioManager::OnLoaded}, true);
+    const engine::Topic<> loaded{ToString(Internal::Message::Type::OnBigWorldFirstTimeLoadFinished)};
+    engine::MessageBus::Get().Unsubscribe(loaded, {this, &AudioManager::OnLoaded}, /*immediate=*/true);
     Destroy();
 }
 
@@ -114,59 +112,63 @@ void AudioManager::OnLoaded() {
     if (!IgnoreLoadEnd) SetVolumeBack();
 }
 
-bool AudioManager::IsBackground(const AudioDefinition& ad) {
-    return ad.originType == AudioOrigin::AudioSource && ad.soundType == SoundType::Sound_Background;
+bool AudioManager::IsBackground(const AudioDefinition& sound) {
+    return sound.originType == AudioOrigin::AudioSource && sound.soundType == SoundType::Sound_Background;
 }
 
-AudioManager::List* AudioManager::ListOf(const AudioDefinition& ad) {
-    switch (ad.originType) {
+AudioManager::List* AudioManager::ListOf(const AudioDefinition& sound) {
+    switch (sound.originType) {
         case AudioOrigin::AudioInObject:
-            return &m_soundInObject;
+            return &m_soundingObjects;
         case AudioOrigin::BasePlayer:
-            return &m_basePlayer;
+            return &m_films;
         case AudioOrigin::AudioSource:
-            return &m_AduioEffect;
+            return &m_effects;
         default:
             return nullptr;
     }
 }
 
-void AudioManager::Regist(AudioDefinition& ad) {
-    if (IsBackground(ad)) {
-        m_AduioBackground = &ad;
-        return ad.SetOriginVolumePercent(volume_bg);
-    }
-    List* list = ListOf(ad);
-    if (!list) return;
-    const engine::Ref<AudioDefinition> entry(&ad);
-    if (std::ranges::find(*list, entry) == list->end()) list->push_back(entry);
-    ad.SetOriginVolumePercent(volume_effect);
-}
-
-void AudioManager::UnRegist(AudioDefinition& ad) {
-    if (IsBackground(ad)) {
-        // Reset the pointer only if it still refers to this sound: another one may have become the background
-        // music.
-        if (m_AduioBackground == &ad) m_AduioBackground = nullptr;
+void AudioManager::Regist(AudioDefinition& sound) {
+    if (IsBackground(sound)) {
+        m_music = &sound;
+        sound.SetOriginVolumePercent(m_musicVolume);
         return;
     }
-    if (List* list = ListOf(ad)) std::erase(*list, engine::Ref<AudioDefinition>(&ad));
-    if (ad.originType == AudioOrigin::BasePlayer) ad.SetOriginVolumePercent(volume_effect);
+
+    List* list = ListOf(sound);
+    if (!list) return;
+    const engine::Ref<AudioDefinition> entry(&sound);
+    const bool isListed = std::ranges::find(*list, entry) != list->end();
+    if (!isListed) list->push_back(entry);
+    sound.SetOriginVolumePercent(m_effectVolume);
 }
 
-void AudioManager::UpdateVolumeBG(float v) {
-    volume_bg = v;
-    if (m_AduioBackground) m_AduioBackground->SetOriginVolumePercent(v);
+void AudioManager::UnRegist(AudioDefinition& sound) {
+    if (IsBackground(sound)) {
+        // Reset the pointer only if it still refers to this sound: another one may have become the background
+        // music.
+        if (m_music == &sound) m_music = nullptr;
+        return;
+    }
+    if (List* list = ListOf(sound)) std::erase(*list, engine::Ref<AudioDefinition>(&sound));
+    // A film can go on without its AudioDefinition. Leave it at the user's current volume.
+    if (sound.originType == AudioOrigin::BasePlayer) sound.SetOriginVolumePercent(m_effectVolume);
 }
 
-void AudioManager::UpdateVolumeEffect(float v) {
-    volume_effect = v;
-    for (List* list : {&m_AduioEffect, &m_basePlayer, &m_soundInObject}) {
+void AudioManager::UpdateVolumeBG(float volume) {
+    m_musicVolume = volume;
+    if (m_music) m_music->SetOriginVolumePercent(volume);
+}
+
+void AudioManager::UpdateVolumeEffect(float volume) {
+    m_effectVolume = volume;
+    for (List* list : {&m_effects, &m_films, &m_soundingObjects}) {
         std::erase_if(*list, [](const auto& entry) { return !entry; });
         // Use a copy of the list: deactivating an object may remove other sounds from it.
-        const List now = *list;
-        for (const auto& entry : now) {
-            if (entry) entry->SetOriginVolumePercent(v);
+        const List copy = *list;
+        for (const engine::Ref<AudioDefinition>& entry : copy) {
+            if (entry) entry->SetOriginVolumePercent(volume);
         }
     }
 }

@@ -30,7 +30,7 @@ public:
     virtual ~AudioProvider() = default;
     virtual bool IsPlaying() = 0;
     /// Sets the volume relative to the one that the scene defines: 1 leaves it unchanged, 0 is silent.
-    virtual void SetOriginVolumePercent(float volumePercent) = 0;
+    virtual void SetOriginVolumePercent(float relativeVolume) = 0;
     virtual void SetToDefaultPercent() { SetOriginVolumePercent(1); }
 };
 
@@ -42,7 +42,7 @@ public:
     engine::Ref<engine::SceneObject> originGo;
 
     bool IsPlaying() const { return m_Provider && m_Provider->IsPlaying(); }
-    void SetOriginVolumePercent(float volumePercent);
+    void SetOriginVolumePercent(float relativeVolume);
     void SetToDefaultVolumePercent();
 
     void OnStarted() override;
@@ -63,17 +63,17 @@ public:
     bool IgnoreLoadEnd = false;
 
     /// UpdateVolumeBG() sets the volume of the background music, UpdateVolumeEffect() that of all other
-    /// sounds. `v` goes from 0 to 1 and is relative to each sound's own volume.
-    void UpdateVolumeBG(float v);
-    void UpdateVolumeEffect(float v);
+    /// sounds. `volume` goes from 0 to 1 and is relative to each sound's own volume.
+    void UpdateVolumeBG(float volume);
+    void UpdateVolumeEffect(float volume);
     /// Sets the volumes of the background music and of all other sounds to 1.
     void SetVolumeBack();
     void SetAudioIfNotPresent(engine::SceneObject& gameObject, AudioOrigin audioOrigin, SoundType soundType);
 
     // --- For AudioDefinition
 
-    void Regist(AudioDefinition& ad);
-    void UnRegist(AudioDefinition& ad);
+    void Regist(AudioDefinition& sound);
+    void UnRegist(AudioDefinition& sound);
 
     void OnCreated() override;
     void OnDestroyed() override;
@@ -82,16 +82,16 @@ public:
 
 private:
     using List = std::vector<engine::Ref<AudioDefinition>>;
-    /// Returns the list for sounds with the `originType` of `ad`: `m_AduioEffect`, `m_basePlayer` or
-    /// `m_soundInObject`. Returns null for AudioOrigin::VideoPlayer, whose volume AudioManager doesn't
+    /// Returns the list for sounds with the `originType` of `sound`: `m_effects`, `m_films` or
+    /// `m_soundingObjects`. Returns null for AudioOrigin::VideoPlayer, whose volume AudioManager doesn't
     /// change.
-    List* ListOf(const AudioDefinition& ad);
-    static bool IsBackground(const AudioDefinition& ad);
+    List* ListOf(const AudioDefinition& sound);
+    static bool IsBackground(const AudioDefinition& sound);
     void OnLoaded();
 
-    engine::Ref<AudioDefinition> m_AduioBackground;
-    List m_AduioEffect, m_basePlayer, m_soundInObject;
-    float volume_bg = 0, volume_effect = 0;
+    engine::Ref<AudioDefinition> m_music;
+    List m_effects, m_films, m_soundingObjects;
+    float m_musicVolume = 0, m_effectVolume = 0;
 };
 
 }  // namespace Telvo::VR::Vask::Global

@@ -1,6 +1,7 @@
 #include "client/facade/tools/BorderWarp.h"
 
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "engine/base/Errors.h"
@@ -12,23 +13,31 @@ using engine::Asset;
 using engine::Texture;
 
 BorderAxis::BorderAxis(int source, int target, int middle) {
-    const double w = source, w2 = target, x0 = middle;
-    const int c = (source - middle) / 2, f = (target - middle) / 2;
-    m_u1 = c / w;
-    m_u2 = (c + x0) / w;
-    m_t1 = f / w2;
-    m_t2 = (f + x0) / w2;
-    const double slope = (m_u1 - m_u2) / (m_t1 - m_t2);
-    m_middle = {0, slope, (m_u2 * m_t1 - m_u1 * m_t2) / (m_t1 - m_t2)};
+    const double sourceLength = source, targetLength = target;
+    const int sourceBorder = (source - middle) / 2, targetBorder = (target - middle) / 2;
+    // Where the middle begins and ends in both images.
+    m_sourceStart = sourceBorder / sourceLength;
+    m_sourceEnd = (sourceBorder + middle) / sourceLength;
+    m_targetStart = targetBorder / targetLength;
+    m_targetEnd = (targetBorder + middle) / targetLength;
+
+    // Three curves lead from positions in the target image to those in the source image. The middle keeps its
+    // scale, so its curve is a straight line.
+    const double slope = (m_sourceStart - m_sourceEnd) / (m_targetStart - m_targetEnd);
+    m_middle = {0, slope,
+                (m_sourceEnd * m_targetStart - m_sourceStart * m_targetEnd) / (m_targetStart - m_targetEnd)};
+
     // The first border's curve begins at 0, the last border's curve ends at 1. Where they meet the straight
     // line of the middle, they have its value and slope. A border of width 0 needs no curve, so avoid the
     // division by zero.
-    const double a = m_t1 > 0 ? (m_t1 * slope - m_u1) / (m_t1 * m_t1) : 0;
-    m_first = {a, slope - 2 * m_t1 * a, 0};
-    const double rest = m_t2 - 1;
-    const double b = rest < 0 ? (rest * slope + 1 - m_u2) / (rest * rest) : 0;
-    const double p = slope - 2 * m_t2 * b;
-    m_last = {b, p, 1 - b - p};
+    const double firstA =
+        m_targetStart > 0 ? (m_targetStart * slope - m_sourceStart) / (m_targetStart * m_targetStart) : 0;
+    m_firstBorder = {firstA, slope - 2 * m_targetStart * firstA, 0};
+
+    const double fromEnd = m_targetEnd - 1;
+    const double lastA = fromEnd < 0 ? (fromEnd * slope + 1 - m_sourceEnd) / (fromEnd * fromEnd) : 0;
+    const double lastB = slope - 2 * m_targetEnd * lastA;
+    m_lastBorder = {lastA, lastB, 1 - lastA - lastB};
 }
 
 double BorderAxis::Curve::Invert(double value) const {
@@ -39,38 +48,48 @@ double BorderAxis::Curve::Invert(double value) const {
     return (std::sqrt(std::max(b * b + 4 * a * (value - c), 0.0)) - b) / (2 * a);
 }
 
-float BorderAxis::ToSource(float t) const {
-    const Curve& curve = t < m_t1 ? m_first : t > m_t2 ? m_last : m_middle;
-    return static_cast<float>(curve.At(t));
+float BorderAxis::ToSource(float inTarget) const {
+    if (inTarget < m_targetStart) return static_cast<float>(m_firstBorder.At(inTarget));
+    if (inTarget > m_targetEnd) return static_cast<float>(m_lastBorder.At(inTarget));
+    return static_cast<float>(m_middle.At(inTarget));
 }
 
-float BorderAxis::ToTarget(float u) const {
-    const Curve& curve = u < m_u1 ? m_first : u > m_u2 ? m_last : m_middle;
-    return static_cast<float>(curve.Invert(u));
+float BorderAxis::ToTarget(float inSource) const {
+    if (inSource < m_sourceStart) return static_cast<float>(m_firstBorder.Invert(inSource));
+    if (inSource > m_sourceEnd) return static_cast<float>(m_lastBorder.Invert(inSource));
+    return static_cast<float>(m_middle.Invert(inSource));
 }
 
 namespace {
 
-using Way = float (BorderAxis::*)(float) const;
+/// Converts a position in the new image to the position in the original image, both from 0 to 1.
+using ConvertPosition = std::function<float(float)>;
 
-Asset<Texture> Remap(const Texture& source, int width, int height, const BorderAxis& across,
-                     const BorderAxis& up, Way way) {
-    std::vector<float> columns(static_cast<size_t>(width));
-    for (int i = 0; i < width; ++i)
-        columns[static_cast<size_t>(i)] = (across.*way)(static_cast<float>(i) / static_cast<float>(width));
-    std::vector<engine::Colour> row(columns.size());
+/// Creates an image of this size. The two functions tell where in `source` each column and row comes from.
+Asset<Texture> Remap(const Texture& source, int width, int height, const ConvertPosition& toSourceX,
+                     const ConvertPosition& toSourceY) {
+    std::vector<float> sourceX(static_cast<size_t>(width));
+    for (int x = 0; x < width; ++x)
+        sourceX[static_cast<size_t>(x)] = toSourceX(static_cast<float>(x) / static_cast<float>(width));
+
+    std::vector<engine::Colour> row(sourceX.size());
     auto target = Asset<Texture>::Make(width, height);
-    for (int j = 0; j < height; ++j) {
-        const float v = (up.*way)(static_cast<float>(j) / static_cast<float>(height));
-        for (size_t i = 0; i < row.size(); ++i) row[i] = source.GetPixelBilinear(columns[i], v);
-        target->SetPixels(0, j, width, 1, row);
+    for (int y = 0; y < height; ++y) {
+        const float sourceY = toSourceY(static_cast<float>(y) / static_cast<float>(height));
+        for (size_t x = 0; x < row.size(); ++x) row[x] = source.GetPixelBilinear(sourceX[x], sourceY);
+        target->SetPixels(0, y, width, 1, row);
     }
     return target;
 }
 
-void RequireSmallerMiddle(const Texture& a, int width, int height, int middleWidth, int middleHeight) {
-    if (middleWidth <= 0 || middleHeight <= 0 || std::min(a.Width(), width) <= middleWidth ||
-        std::min(a.Height(), height) <= middleHeight)
+/// Throws an exception if the middle isn't smaller than both the image and the size of the new image.
+void RequireSmallerMiddle(const Texture& image, int newWidth, int newHeight, int middleWidth,
+                          int middleHeight) {
+    const int smallerWidth = std::min(image.Width(), newWidth);
+    const int smallerHeight = std::min(image.Height(), newHeight);
+    const bool isValid =
+        middleWidth > 0 && middleHeight > 0 && smallerWidth > middleWidth && smallerHeight > middleHeight;
+    if (!isValid)
         throw engine::InvalidArgumentError(
             "Both pictures have to be larger than the middle that keeps its scale");
 }
@@ -79,19 +98,27 @@ void RequireSmallerMiddle(const Texture& a, int width, int height, int middleWid
 
 Asset<Texture> WarpBorders(const Texture& source, int width, int height, int middleWidth, int middleHeight) {
     RequireSmallerMiddle(source, width, height, middleWidth, middleHeight);
-    return Remap(source, width, height, {source.Width(), width, middleWidth},
-                 {source.Height(), height, middleHeight}, &BorderAxis::ToSource);
+    const BorderAxis across(source.Width(), width, middleWidth);
+    const BorderAxis up(source.Height(), height, middleHeight);
+    return Remap(
+        source, width, height, [&](float x) { return across.ToSource(x); },
+        [&](float y) { return up.ToSource(y); });
 }
 
 Asset<Texture> UnwarpBorders(const Texture& warped, int width, int height, int middleWidth,
                              int middleHeight) {
     RequireSmallerMiddle(warped, width, height, middleWidth, middleHeight);
-    return Remap(warped, width, height, {width, warped.Width(), middleWidth},
-                 {height, warped.Height(), middleHeight}, &BorderAxis::ToTarget);
+    // These axes lead from the original image to the warped one, so ToTarget() finds the warped position.
+    const BorderAxis across(width, warped.Width(), middleWidth);
+    const BorderAxis up(height, warped.Height(), middleHeight);
+    return Remap(
+        warped, width, height, [&](float x) { return across.ToTarget(x); },
+        [&](float y) { return up.ToTarget(y); });
 }
 
 void SavePng(const Texture& picture, const std::string& folder, const std::string& name) {
-    engine::files::Write(folder + "/" + name + (name.ends_with(".png") ? "" : ".png"), picture.EncodePng());
+    const std::string extension = name.ends_with(".png") ? "" : ".png";
+    engine::files::Write(folder + "/" + name + extension, picture.EncodePng());
 }
 
 }  // namespace Telvo::Tools

@@ -21,8 +21,8 @@ public:
     BorderAxis(int source, int target, int middle);
 
     /// ToSource() converts a position in the target image to the source image. ToTarget() does the reverse.
-    float ToSource(float t) const;
-    float ToTarget(float u) const;
+    float ToSource(float inTarget) const;
+    float ToTarget(float inSource) const;
 
 private:
     /// The polynomial a t² + b t + c.
@@ -33,8 +33,12 @@ private:
         double Invert(double value) const;
     };
 
-    double m_u1, m_u2, m_t1, m_t2;
-    Curve m_first, m_middle, m_last;
+    /// Where the middle begins and ends: from `m_sourceStart` to `m_sourceEnd` in the source image, from
+    /// `m_targetStart` to `m_targetEnd` in the target image.
+    double m_sourceStart, m_sourceEnd, m_targetStart, m_targetEnd;
+    /// Convert positions in the target image to the source image: in the first border, in the middle, and in
+    /// the last border.
+    Curve m_firstBorder, m_middle, m_lastBorder;
 };
 
 /// Resizes `source` to `width` x `height` pixels, but keeps the scale of its middle. Throws an

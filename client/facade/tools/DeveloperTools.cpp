@@ -39,11 +39,16 @@ Asset<Texture> RenderCopy(const Asset<Texture>& source, int width, int height,
 
 // --- Images and videos
 
+/// Resizes the image, converts the result back, and writes all three images to files.
 void ProcessPic::Save1() {
     const Asset<Texture> source = DeCompress(sourceTex);
     SaveTextureToPNG(source, ToolsFolder(), "source");
+
+    // Resize the image to `w2` x `h2` pixels. Its middle, `x0` x `y0` pixels, keeps its scale.
     const auto warped = Telvo::Tools::WarpBorders(*source, w2, h2, x0, y0);
     SaveTextureToPNG(warped, ToolsFolder(), "testpng");
+
+    // Convert the result back, to compare it with the original.
     const auto back = Telvo::Tools::UnwarpBorders(*warped, source->Width(), source->Height(), x0, y0);
     SaveTextureToPNG(back, ToolsFolder(), "testpng2");
 }
@@ -54,15 +59,21 @@ bool ProcessPic::SaveTextureToPNG(const Asset<Texture>& tex, const std::string& 
     return ProcessVideo::SaveTextureToPNG(tex, path, pngName);
 }
 
+/// Returns the image as a texture with readable pixels.
 Asset<Texture> ProcessPic::DeCompress(const Asset<Texture>& source) {
-    return source->Bytes().empty() ? RenderCopy(source, source->Width(), source->Height(), nullptr) : source;
+    const bool isReadable = !source->Bytes().empty();
+    if (isReadable) return source;
+    return RenderCopy(source, source->Width(), source->Height(), /*through=*/nullptr);
 }
 
 void ProcessVideo::OnStarted() {
     vp = GetComponent<engine::VideoPlayer>();
-    if (!vp) return engine::LogError("{0} has no VideoPlayer whose frames could be saved", Owner().Name());
+    if (!vp) {
+        engine::LogError("{0} has no VideoPlayer whose frames could be saved", Owner().Name());
+        return;
+    }
     vp->frameReady += {this, &ProcessVideo::OnNewFrame};
-    if (!film.empty()) vp->Open(film, true);
+    if (!film.empty()) vp->Open(film, /*play=*/true);
 }
 
 void ProcessVideo::OnNewFrame(int frameIdx) {
@@ -72,12 +83,16 @@ void ProcessVideo::OnNewFrame(int frameIdx) {
     SaveGradient(vp->Picture(), frameIdx);
 }
 
+/// Draws a video frame with the material `mt`, and writes the result to a file.
 void ProcessVideo::SaveGradient(const Asset<Texture>& source, int frameIdx) const {
     Save(*RenderCopy(source, w2, h2, mt), frameIdx);
 }
 
+/// Resizes a video frame, and writes the result to a file.
 void ProcessVideo::Save1(const Asset<Texture>& sourceTex, int frameIdx) const {
-    Save(*Telvo::Tools::WarpBorders(*DeCompress(sourceTex), w2, h2, x0, y0), frameIdx);
+    const Asset<Texture> readable = DeCompress(sourceTex);
+    const Asset<Texture> warped = Telvo::Tools::WarpBorders(*readable, w2, h2, x0, y0);
+    Save(*warped, frameIdx);
 }
 
 void ProcessVideo::Save(const Texture& picture, int frameIdx) const {
@@ -101,46 +116,83 @@ bool ProcessVideo::SaveRenderTextureToPNG(const Asset<RenderTexture>& rt, const 
 
 void MovingCameraTargetAudience::OnStarted() {
     if (!movingCamera_go) return;
-    const Vector3 turned = movingCamera_go->Transform().Euler();
-    rx = turned.x;
-    ry = turned.y;
+    const Vector3 angles = movingCamera_go->Transform().Euler();
+    rx = angles.x;
+    ry = angles.y;
 }
 
-void MovingCameraTargetAudience::OnFrame() {
+namespace {
+
+/// Moves the camera along the world's axes while the user holds one of its keys.
+void MoveWithKeys(engine::Transform& camera) {
     using engine::ui::KeyCode;
-    if (!movingCamera_go) return;
     const engine::Input& input = engine::Input::Get();
-    const auto pair = [&](KeyCode more, KeyCode less) {
-        return static_cast<float>(input.KeyHeld(more)) - static_cast<float>(input.KeyHeld(less));
+    const auto readAxis = [&](KeyCode positive, KeyCode negative) {
+        return static_cast<float>(input.KeyHeld(positive)) - static_cast<float>(input.KeyHeld(negative));
     };
-    const auto letter = [](char key) { return static_cast<KeyCode>(key); };
-    constexpr float Speed = 5;
-    const Vector3 way{pair(letter('w'), letter('s')), pair(KeyCode::UpArrow, KeyCode::DownArrow),
-                      pair(letter('a'), letter('d'))};
-    if (input.KeyHeld(letter('w'))) engine::LogError("[Vask] moving camera");
-    engine::Transform& place = movingCamera_go->Transform();
-    if (way != Vector3()) place.SetPosition(place.Position() + way * Speed * engine::FrameTime());
+
+    // W and S stand for the two directions of the x axis, the arrows for those of the y axis, A and D for
+    // those of the z axis.
+    constexpr auto W = static_cast<KeyCode>('w'), S = static_cast<KeyCode>('s');
+    constexpr auto A = static_cast<KeyCode>('a'), D = static_cast<KeyCode>('d');
+    const Vector3 direction{readAxis(W, S), readAxis(KeyCode::UpArrow, KeyCode::DownArrow), readAxis(A, D)};
+    if (input.KeyHeld(W)) engine::LogError("[Vask] moving camera");
+    constexpr float MetresPerSecond = 5;
+    if (direction != Vector3())
+        camera.SetPosition(camera.Position() + direction * MetresPerSecond * engine::FrameTime());
+}
+
+}  // namespace
+
+void MovingCameraTargetAudience::OnFrame() {
+    if (!movingCamera_go) return;
+    engine::Transform& camera = movingCamera_go->Transform();
+    MoveWithKeys(camera);
+
+    // Turn with the mouse.
+    const engine::Input& input = engine::Input::Get();
     constexpr int RightButton = 1;
     if (!input.ButtonHeld(RightButton)) return;
-    constexpr float Degrees = 10;
-    rx -= input.Axis("Mouse Y") * Degrees;
-    ry += input.Axis("Mouse X") * Degrees;
-    place.SetRotation(engine::Quaternion::Euler({rx, ry, 0}));
+    constexpr float DegreesPerUnit = 10;
+    rx -= input.Axis("Mouse Y") * DegreesPerUnit;
+    ry += input.Axis("Mouse X") * DegreesPerUnit;
+    camera.SetRotation(engine::Quaternion::Euler({rx, ry, 0}));
 }
 
 // --- Stars
 
-Vector3 RenderHIPStars::Planet2Observer(float x, float y, float z, float angle) {
-    const float a = angle * engine::DegreesToRadians;
-    return {x, y * std::cos(a) - z * std::sin(a), z * std::cos(a) + y * std::sin(a)};
+namespace {
+
+/// Returns the brightness in percent with which a star of this magnitude is drawn. Bright stars have low
+/// magnitudes.
+float BrightnessOf(float magnitude) {
+    if (magnitude < -0.5f) return 100;
+    if (magnitude < 0) return 95;
+    if (magnitude < 1) return 90;
+    if (magnitude < 2) return 75;
+    return 60;
 }
 
-Colour RenderHIPStars::GetStarColor(float V, float b_v) {
-    const float a = V < -0.5f ? 100 : V < 0 ? 95 : V < 1 ? 90 : V < 2 ? 75 : 60;
-    const float red = b_v < 0 ? a + b_v * 50 : a + b_v * 20 * a / 100;
-    const float green = a - b_v * 30 * a / 100;
-    const float blue = b_v < 0 ? a : a - b_v * 40 * a / 100;
-    return {red / 100, green / 100, blue / 100, 0.8f};
+}  // namespace
+
+/// Rotates a point around the x axis by `angle` degrees.
+Vector3 RenderHIPStars::Planet2Observer(float x, float y, float z, float angle) {
+    const float radians = angle * engine::DegreesToRadians;
+    const float cosine = std::cos(radians), sine = std::sin(radians);
+    return {x, y * cosine - z * sine, z * cosine + y * sine};
+}
+
+Colour RenderHIPStars::GetStarColor(float magnitude, float colourIndex) {
+    // Stars with a negative colour index are bluish, the others reddish. Brightness and colours are in
+    // percent.
+    const float brightness = BrightnessOf(magnitude);
+    const bool isBluish = colourIndex < 0;
+    const float red =
+        isBluish ? brightness + colourIndex * 50 : brightness + colourIndex * 20 * brightness / 100;
+    const float green = brightness - colourIndex * 30 * brightness / 100;
+    const float blue = isBluish ? brightness : brightness - colourIndex * 40 * brightness / 100;
+    constexpr float Alpha = 0.8f;
+    return {red / 100, green / 100, blue / 100, Alpha};
 }
 
 namespace {
@@ -148,8 +200,21 @@ namespace {
 constexpr const char* Catalogue = "/Assets/Test_01/SKY/HIPstars/data/HIP_data.txt";
 
 struct Star {
-    float brightness, ascension, declination, tint;
+    float magnitude;
+    /// Position in the sky, in degrees.
+    float rightAscension, declination;
+    float colourIndex;
 };
+
+/// Returns the lines of the star catalogue, one for each star.
+std::vector<std::string> ReadCatalogue() {
+    std::vector<std::string> lines =
+        engine::Split(engine::files::Read(engine::folders::Content() + Catalogue), "\n");
+    while (!lines.empty() && lines.back().empty()) lines.pop_back();
+    // The first line contains the columns' names.
+    if (!lines.empty()) lines.erase(lines.begin());
+    return lines;
+}
 
 /// Reads a line of the star catalogue. Single spaces separate its columns: number, magnitude, right ascension
 /// and declination in degrees, an unused value, and colour index.
@@ -161,21 +226,27 @@ Star ReadStar(const std::string& line) {
         if (!value) throw engine::InvalidArgumentError("Invalid line in the star catalogue: " + line);
         values[i] = *value;
     }
-    return {values[1], values[2], values[3], values[5]};
+    return {.magnitude = values[1],
+            .rightAscension = values[2],
+            .declination = values[3],
+            .colourIndex = values[5]};
 }
 
 Vector3 StarPosition(const Star& star) {
     constexpr float Radius = 2500, Tilt = -20;
-    const float ra = star.ascension * engine::DegreesToRadians,
-                dec = star.declination * engine::DegreesToRadians;
-    return RenderHIPStars::Planet2Observer(Radius * std::cos(dec) * std::cos(ra), Radius * std::sin(dec),
-                                           Radius * std::cos(dec) * std::sin(ra), Tilt);
+    const float ascension = star.rightAscension * engine::DegreesToRadians;
+    const float declination = star.declination * engine::DegreesToRadians;
+    const float x = Radius * std::cos(declination) * std::cos(ascension);
+    const float y = Radius * std::sin(declination);
+    const float z = Radius * std::cos(declination) * std::sin(ascension);
+    return RenderHIPStars::Planet2Observer(x, y, z, Tilt);
 }
 
-void SetPoints(engine::Mesh& mesh, const std::vector<Vector3>& places, const std::vector<Colour>& colours) {
-    std::vector<uint32_t> indices(places.size());
+void SetPoints(engine::Mesh& mesh, const std::vector<Vector3>& positions,
+               const std::vector<Colour>& colours) {
+    std::vector<uint32_t> indices(positions.size());
     for (uint32_t i = 0; i < indices.size(); ++i) indices[i] = i;
-    mesh.SetVertices(places);
+    mesh.SetVertices(positions);
     mesh.SetColours(colours);
     mesh.SetIndices(indices, engine::Topology::Points);
 }
@@ -185,21 +256,22 @@ void SetPoints(engine::Mesh& mesh, const std::vector<Vector3>& places, const std
 void RenderHIPStars::CreateMesh() {
     mesh = Asset<engine::Mesh>::Make("Stars");
     if (const auto renderer = GetComponent<engine::Renderer>()) renderer->SetMesh(mesh);
-    std::vector<std::string> lines =
-        engine::Split(engine::files::Read(engine::folders::Content() + Catalogue), "\n");
-    while (!lines.empty() && lines.back().empty()) lines.pop_back();
-    numPoints += static_cast<int32_t>(std::max<size_t>(lines.size(), 1) - 1);
+
+    const std::vector<std::string> lines = ReadCatalogue();
+    numPoints += static_cast<int32_t>(lines.size());
     engine::files::Append(ToolsFolder() + "/testdladla.txt", std::to_string(numPoints));
-    std::vector<Vector3> places;
+
+    std::vector<Vector3> positions;
     std::vector<Colour> colours;
-    for (size_t i = 1; i < lines.size(); ++i) {
-        const Star star = ReadStar(lines[i]);
-        places.push_back(StarPosition(star));
-        colours.push_back(GetStarColor(star.brightness, star.tint));
+    for (const std::string& line : lines) {
+        const Star star = ReadStar(line);
+        positions.push_back(StarPosition(star));
+        colours.push_back(GetStarColor(star.magnitude, star.colourIndex));
     }
-    SetPoints(*mesh, places, colours);
+    SetPoints(*mesh, positions, colours);
 }
 
+/// Creates a mesh with a thousand grey points, to try out a material.
 void RenderHIPStars::CreateMesh0() {
     mesh = Asset<engine::Mesh>::Make("Points");
     if (const auto renderer = GetComponent<engine::Renderer>()) {
@@ -207,12 +279,13 @@ void RenderHIPStars::CreateMesh0() {
         renderer->SetSharedMaterial(
             Asset<engine::Material>::Make(engine::Shader::Find("Custom/VertexColor")));
     }
-    std::vector<Vector3> places;
+
+    std::vector<Vector3> positions;
     std::vector<Colour> colours;
     for (int i = 0; i < 1000; ++i) {
-        places.push_back({static_cast<float>(i), static_cast<float>(i % 10), static_cast<float>(i % 100)});
+        positions.push_back({static_cast<float>(i), static_cast<float>(i % 10), static_cast<float>(i % 100)});
         const float grey = static_cast<float>(i % 10 + 10) / 20;
         colours.push_back({grey, grey, grey, 1});
     }
-    SetPoints(*mesh, places, colours);
+    SetPoints(*mesh, positions, colours);
 }

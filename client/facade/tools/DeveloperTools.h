@@ -104,8 +104,8 @@ public:
     void CreateMesh();
     /// Creates a mesh with a thousand grey points, to try out a material.
     void CreateMesh0();
-    /// Returns the colour for a star. `V` is its apparent magnitude, `b_v` its colour index B-V.
-    static engine::Colour GetStarColor(float V, float b_v);
+    /// Returns the colour for a star with this apparent magnitude and this colour index B-V.
+    static engine::Colour GetStarColor(float magnitude, float colourIndex);
     /// Rotates a point around the x axis by `angle` degrees.
     static engine::Vector3 Planet2Observer(float x, float y, float z, float angle);
 

@@ -13,6 +13,9 @@ using engine::JavaValue;
 
 namespace {
 
+/// Value with which Android reports that a permission is granted.
+constexpr int32_t PERMISSION_GRANTED = 0;
+
 constexpr std::pair<PermissionType, const char*> PERMISSION_NAMES[] = {
     {PermissionType::AccessCoarseLocation, "android.permission.ACCESS_COARSE_LOCATION"},
     {PermissionType::ReadPhoneState, "android.permission.READ_PHONE_STATE"},
@@ -33,12 +36,15 @@ const char* NameOf(PermissionType permission) {
 
 }  // namespace
 
-AndroidDevice::AndroidDevice()
-    : permissionCallback("com.telvo.ostrel.PermissionCallback",
-                         {{"onPermissionResult", [](const JavaArguments& with) {
-                               onPermissionResult(with.At<std::string>(0), with.At<int32_t>(1));
-                               return JavaValue();
-                           }}}) {
+JavaObject AndroidDevice::MakePermissionCallback() {
+    const auto onResult = [](const JavaArguments& arguments) {
+        onPermissionResult(arguments.At<std::string>(0), arguments.At<int32_t>(1));
+        return JavaValue();
+    };
+    return JavaObject("com.telvo.ostrel.PermissionCallback", {{"onPermissionResult", onResult}});
+}
+
+AndroidDevice::AndroidDevice() : permissionCallback(MakePermissionCallback()) {
     engine::CatchAndLog("Device", [this] {
         currentActivity = engine::java::CurrentActivity();
         currentActivity.Call("setPermissionCallback", permissionCallback);
@@ -47,27 +53,32 @@ AndroidDevice::AndroidDevice()
 
 bool AndroidDevice::HasUserAuthorizedPermission(PermissionType permission) {
     const char* name = NameOf(permission);
-    return name && currentActivity.Call<int32_t>("checkSelfPermission", name) == 0;
+    return name && currentActivity.Call<int32_t>("checkSelfPermission", name) == PERMISSION_GRANTED;
 }
 
 void AndroidDevice::RequestPermission(const std::vector<PermissionType>& permissions) {
     std::vector<std::string> names;
     for (const PermissionType permission : permissions) {
         const char* name = NameOf(permission);
-        if (name && std::find(names.begin(), names.end(), name) == names.end()) names.emplace_back(name);
+        if (!name) continue;
+        // Two of the permissions may have the same name on Android. Ask for it only once.
+        const bool isListed = std::find(names.begin(), names.end(), name) != names.end();
+        if (!isListed) names.emplace_back(name);
     }
     currentActivity.Call("requestPermission", names);
 }
 
 void AndroidDevice::onPermissionResult(const std::string& permission, int grantResult) {
+    const bool isGranted = grantResult == PERMISSION_GRANTED;
+    // Report the result for each of our permissions that has this name on Android.
     for (const auto& [type, name] : PERMISSION_NAMES) {
-        if (permission == name) RunPermissionCallback({type, grantResult == 0});
+        if (permission == name) RunPermissionCallback({.permissionType = type, .success = isGranted});
     }
 }
 
-std::string AndroidDevice::SaveImageToGallery(const engine::Asset<engine::Texture>& texture2D,
+std::string AndroidDevice::SaveImageToGallery(const engine::Asset<engine::Texture>& picture,
                                               const std::string& title, const std::string& description) {
-    const std::string png = texture2D->EncodePng();
+    const std::string png = picture->EncodePng();
     const auto bitmap = engine::java::CallStatic<JavaObject>(
         "android.graphics.BitmapFactory", "decodeByteArray", png, 0, static_cast<int32_t>(png.size()));
     const auto resolver = currentActivity.Call<JavaObject>("getContentResolver");
@@ -77,15 +88,16 @@ std::string AndroidDevice::SaveImageToGallery(const engine::Asset<engine::Textur
 
 void AndroidDevice::ShowTosat(const std::string& text) {
     if (!currentActivity) return;
-    const JavaObject show("java.lang.Runnable",
-                          {{"run", [activity = currentActivity, text](const JavaArguments&) {
-                                constexpr int32_t Short = 0;
-                                engine::java::CallStatic<JavaObject>("android.widget.Toast", "makeText",
-                                                                     activity, text, Short)
-                                    .Call("show");
-                                return JavaValue();
-                            }}});
-    currentActivity.Call("runOnUiThread", show);
+
+    const auto showToast = [activity = currentActivity, text](const JavaArguments&) {
+        constexpr int32_t ShortDuration = 0;
+        const auto toast = engine::java::CallStatic<JavaObject>("android.widget.Toast", "makeText", activity,
+                                                                text, ShortDuration);
+        toast.Call("show");
+        return JavaValue();
+    };
+    const JavaObject runnable("java.lang.Runnable", {{"run", showToast}});
+    currentActivity.Call("runOnUiThread", runnable);
 }
 
 int64_t AndroidDevice::GetFreeDiskSpace() {
@@ -93,7 +105,9 @@ int64_t AndroidDevice::GetFreeDiskSpace() {
         return currentActivity.Call<int64_t>("getFreeDiskSpace");
     } catch (const std::exception& error) {
         engine::LogInfo("getFreeDiskSpace:{0}", error.what());
-        return 1024;
+        // Updates need more than this, so the client asks the user to free disk space first.
+        constexpr int64_t FallbackBytes = 1024;
+        return FallbackBytes;
     }
 }
 

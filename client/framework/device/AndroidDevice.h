@@ -19,7 +19,7 @@ public:
     int GetWifiIntensity() override { return currentActivity.Call<int32_t>("obtainWifiStrength"); }
     int GetSignalIntensity() override { return currentActivity.Call<int32_t>("getOperatorStrength"); }
     int GetHandElectricQuantity(int) override { return 0; }
-    std::string SaveImageToGallery(const engine::Asset<engine::Texture>& texture2D, const std::string& title,
+    std::string SaveImageToGallery(const engine::Asset<engine::Texture>& picture, const std::string& title,
                                    const std::string& description) override;
     void ShowTosat(const std::string& text) override;
 #define FACT(name, method) \
@@ -33,6 +33,8 @@ public:
     void ExitApp() override { currentActivity.Call("ExitApp"); }
 
 private:
+    /// Returns the Java object that receives the results of permission requests.
+    static engine::JavaObject MakePermissionCallback();
     static void onPermissionResult(const std::string& permission, int grantResult);
 
     engine::JavaObject currentActivity, permissionCallback;

@@ -21,10 +21,12 @@ void DeviceBase::SetPermissionCallback(PermissionCallback callback) {
 }
 
 void DeviceBase::RunPermissionCallback(const PermissionResultData& result) {
-    const PermissionCallback callback = [] {
+    PermissionCallback callback;
+    {
         std::lock_guard lock(g_callbackLock);
-        return onPermissionCallback;
-    }();
+        callback = onPermissionCallback;
+    }
+    // The lock is released by now, so the callback may call SetPermissionCallback().
     if (callback) callback(result);
 }
 

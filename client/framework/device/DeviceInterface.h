@@ -71,7 +71,7 @@ public:
     virtual bool DeviceIsCharging() { return engine::Device::Get().battery().charging; }
     virtual float GetDeviceElectricQuantity() { return engine::Device::Get().battery().level; }
     virtual int GetHandElectricQuantity(int hand) = 0;
-    virtual std::string SaveImageToGallery(const engine::Asset<engine::Texture>& texture2D,
+    virtual std::string SaveImageToGallery(const engine::Asset<engine::Texture>& picture,
                                            const std::string& title, const std::string& description) = 0;
     virtual void ShowTosat(const std::string& text) = 0;
 #define FACT(name, method) virtual std::string name() = 0;
@@ -118,9 +118,9 @@ public:
     float GetDeviceElectricQuantity() { return m_Device->GetDeviceElectricQuantity(); }
     int GetHandElectricQuantity(int hand) { return m_Device->GetHandElectricQuantity(hand); }
     /// Saves a picture to the device's gallery, and returns the address of the saved picture.
-    std::string SaveImageToGallery(const engine::Asset<engine::Texture>& texture2D, const std::string& title,
+    std::string SaveImageToGallery(const engine::Asset<engine::Texture>& picture, const std::string& title,
                                    const std::string& description) {
-        return m_Device->SaveImageToGallery(texture2D, title, description);
+        return m_Device->SaveImageToGallery(picture, title, description);
     }
     /// Shows a short message on top of everything else on the screen. Does nothing if `text` is empty.
     void ShowTosat(const std::string& text) {

@@ -11,22 +11,31 @@ using engine::JavaValue;
 
 namespace {
 
-TesseraLoginModel ReadModel(const JavaArguments& with) {
-    return {.kavro = with.At<std::string>(0),
-            .displayName = with.At<std::string>(2),
-            .uid = with.At<std::string>(1),
-            .userAvatar = with.At<std::string>(3)};
+TesseraLoginModel ReadModel(const JavaArguments& arguments) {
+    return {.kavro = arguments.At<std::string>(0),
+            .displayName = arguments.At<std::string>(2),
+            .uid = arguments.At<std::string>(1),
+            .userAvatar = arguments.At<std::string>(3)};
+}
+
+/// Returns the first arguments of a Java method, which must have the types `Args`, as a tuple.
+template <typename... Args, size_t... Index>
+std::tuple<Args...> ReadArguments([[maybe_unused]] const JavaArguments& arguments,
+                                  std::index_sequence<Index...>) {
+    return std::tuple<Args...>(arguments.At<Args>(Index)...);
 }
 
 /// Returns a Java method that raises an event on the main thread. `read` gets the method's arguments and
 /// returns the event's arguments as a tuple.
 template <typename Handlers, typename Read>
 JavaObject::Method RaiseOnMainThread(const Handlers& handlers, Read read) {
-    return [&handlers, read](const JavaArguments& with) {
-        if (!handlers.Empty())
-            Loom::QueueOnMainThread([&handlers, values = read(with)] {
-                std::apply([&](const auto&... each) { handlers.Raise(each...); }, values);
-            });
+    return [&handlers, read](const JavaArguments& arguments) {
+        if (!handlers.Empty()) {
+            auto raiseEvent = [&handlers, values = read(arguments)] {
+                std::apply([&](const auto&... value) { handlers.Raise(value...); }, values);
+            };
+            Loom::QueueOnMainThread(std::move(raiseEvent));
+        }
         return JavaValue();
     };
 }
@@ -34,24 +43,22 @@ JavaObject::Method RaiseOnMainThread(const Handlers& handlers, Read read) {
 /// Returns a Java method that raises an event on the main thread, with the method's own arguments.
 template <typename... Args>
 JavaObject::Method RaiseOnMainThread(const TesseraManager::Handlers<Args...>& handlers) {
-    return RaiseOnMainThread(handlers, [](const JavaArguments& with) {
-        return [&]<size_t... I>(std::index_sequence<I...>) {
-            return std::tuple<std::remove_cvref_t<Args>...>(with.At<std::remove_cvref_t<Args>>(I)...);
-        }
-        (std::index_sequence_for<Args...>());
-    });
+    const auto read = [](const JavaArguments& arguments) {
+        return ReadArguments<std::remove_cvref_t<Args>...>(arguments, std::index_sequence_for<Args...>());
+    };
+    return RaiseOnMainThread(handlers, read);
 }
 
 }  // namespace
 
 JavaObject TesseraManager::MakeCallback() {
-    const auto model = [](const JavaArguments& with) { return std::tuple(ReadModel(with)); };
+    const auto readModel = [](const JavaArguments& arguments) { return std::tuple(ReadModel(arguments)); };
     return JavaObject("com.telvo.tesserasdk.PluginCallback",
-                      {{"onLoginSuccess", RaiseOnMainThread(OnLoginSucceed, model)},
+                      {{"onLoginSuccess", RaiseOnMainThread(OnLoginSucceed, readModel)},
                        {"onError", RaiseOnMainThread(OnLoginFail)},
                        {"onLogout", RaiseOnMainThread(OnLogout)},
                        {"onSMSGetDynamicPwdSuccess", RaiseOnMainThread(OnGetVerifyNumberSuccess)},
-                       {"onSMSLoginSuccess", RaiseOnMainThread(OnLoginSucceed, model)},
+                       {"onSMSLoginSuccess", RaiseOnMainThread(OnLoginSucceed, readModel)},
                        {"onSMSError", RaiseOnMainThread(OnSMSError)},
                        {"onSendAuthSms", RaiseOnMainThread(OnSendAuthSMS)},
                        {"onOAuthSuccess", RaiseOnMainThread(OnOAuthSuccess)},
@@ -59,7 +66,8 @@ JavaObject TesseraManager::MakeCallback() {
 }
 
 void TesseraManager::Init(const std::string& appId, const std::string& tpl, const std::string& appKey,
-                          const std::string& appName, const std::string&, const std::string&) {
+                          const std::string& appName, const std::string& /*ssdkAppKey*/,
+                          const std::string& /*ssdkSecretKey*/) {
     if (inited) return;
     androidPluginCallback = MakeCallback();
     passMgrAndroid = engine::java::New("com.telvo.tesserasdk.TesseraManager");
@@ -93,8 +101,12 @@ void TesseraManager::Logout() {
 
 std::optional<TesseraLoginModel> TesseraManager::GetLoginModel() {
     if (!IsLogin()) return std::nullopt;
+
     const auto get = [this](const char* method) { return passMgrAndroid.Call<std::string>(method); };
-    return TesseraLoginModel{get("getKavro"), get("getDisplayName"), get("getUid"), get("getUserAvatar")};
+    return TesseraLoginModel{.kavro = get("getKavro"),
+                             .displayName = get("getDisplayName"),
+                             .uid = get("getUid"),
+                             .userAvatar = get("getUserAvatar")};
 }
 
 std::optional<std::string> TesseraManager::GetZid() {

@@ -9,43 +9,58 @@ namespace Telvo::APPFramework::Core {
 using Utility::LoggerUtils;
 using Utility::PathUtils;
 
-std::map<std::string, std::string> AssemblyData::s_assetDatas;
-bool AssemblyData::loadlocal = false;
+namespace {
 
-engine::ScriptModule& AssemblyData::LoadAssembly(
-    const std::string& dllPath, const std::string& checksum,
-    const std::function<void(engine::ScriptModule&)>& loadAssComplete) {
-    LoggerUtils::Log("Load assembly path: " + dllPath, "AssemblyData", LoggerUtils::red);
-    if (!loadlocal) LoadAOTMetadata();
+std::string ReadModule(const std::string& path) {
     // On some platforms, the location of a shipped file isn't a path but a "file://" address, which
     // files::Read() can't read.
-    std::optional<std::string> bytes;
-    if (dllPath.find("file://") != std::string::npos) bytes = PathUtils::GetDataFromStreamingAssets(dllPath);
-    if (!bytes) bytes = engine::files::Read(dllPath);
-    engine::ScriptModule& module = engine::ScriptModule::Load(*bytes, checksum);
-    s_assetDatas[dllPath] = std::move(*bytes);
-    if (loadAssComplete) loadAssComplete(module);
+    const bool isAddress = path.find("file://") != std::string::npos;
+    if (isAddress) {
+        if (std::optional<std::string> bytes = PathUtils::GetDataFromStreamingAssets(path)) {
+            return std::move(*bytes);
+        }
+    }
+    return engine::files::Read(path);
+}
+
+}  // namespace
+
+std::map<std::string, std::string> AssemblyData::s_loadedFiles;
+bool AssemblyData::s_hasLibraryMetadata = false;
+
+engine::ScriptModule& AssemblyData::LoadAssembly(const std::string& dllPath, const std::string& checksum,
+                                                 const std::function<void(engine::ScriptModule&)>& onLoaded) {
+    LoggerUtils::Log("Load assembly path: " + dllPath, "AssemblyData", LoggerUtils::red);
+    // Before the first module, load the metadata of the platform's own libraries.
+    if (!s_hasLibraryMetadata) LoadAOTMetadata();
+
+    std::string bytes = ReadModule(dllPath);
+    engine::ScriptModule& module = engine::ScriptModule::Load(bytes, checksum);
+    s_loadedFiles[dllPath] = std::move(bytes);
+    if (onLoaded) onLoaded(module);
     return module;
 }
 
+/// Reads and registers the shipped metadata of the platform's own libraries, such as "System.dll".
 void AssemblyData::LoadAOTMetadata() {
-    loadlocal = true;
+    s_hasLibraryMetadata = true;
     for (const std::string name : AOTMetaAssemblyNames) {
         const std::string path = PathUtils::GetStreamingFilePath(name) + ".bytes";
-        const std::string& bytes = s_assetDatas[name] =
-            PathUtils::GetDataFromStreamingAssets(path).value_or("");
-        LoggerUtils::Log(engine::Format("load sysdll aot data {0} done:{1}", path, bytes.size()));
+        s_loadedFiles[name] = PathUtils::GetDataFromStreamingAssets(path).value_or("");
+        const size_t size = s_loadedFiles[name].size();
+        LoggerUtils::Log(engine::Format("load sysdll aot data {0} done:{1}", path, size));
     }
+
     for (const std::string name : AOTMetaAssemblyNames) {
-        const int result = engine::RegisterLibraryMetadata(name, s_assetDatas[name]);
+        const int result = engine::RegisterLibraryMetadata(name, s_loadedFiles[name]);
         LoggerUtils::Log(
-            engine::Format("LoadMetadataForAOTAssembly:{0}. mode:{1} ret:{2}", name, "SuperSet", result));
+            engine::Format("LoadMetadataForAOTAssembly:{0}. mode:SuperSet ret:{1}", name, result));
     }
 }
 
 const std::string* AssemblyData::GetAssetData(const std::string& name) {
-    const auto found = s_assetDatas.find(name);
-    return found == s_assetDatas.end() ? nullptr : &found->second;
+    const auto found = s_loadedFiles.find(name);
+    return found == s_loadedFiles.end() ? nullptr : &found->second;
 }
 
 }  // namespace Telvo::APPFramework::Core

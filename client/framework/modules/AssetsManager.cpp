@@ -23,38 +23,63 @@ using Utility::PathUtils;
 
 namespace {
 
+/// Registers the services that a module contains.
 void RegisterServices(const engine::ScriptModule& module) {
     // The same module may be loaded for the client's own package and for a space's package, but its services
     // can be registered only once.
     static std::set<const engine::ScriptModule*> registered;
-    if (!registered.insert(&module).second) return;
-    Assembly assembly{module.Name(), {}};
+    const bool isNew = registered.insert(&module).second;
+    if (!isNew) return;
+
+    Assembly assembly{.name = module.Name(), .fetchers = {}};
     for (const std::any& fetcher : module.Fetchers()) {
-        if (const auto* known = std::any_cast<Core::FetcherClass>(&fetcher))
-            assembly.fetchers.push_back(*known);
+        const auto* fetcherClass = std::any_cast<Core::FetcherClass>(&fetcher);
+        if (fetcherClass) assembly.fetchers.push_back(*fetcherClass);
     }
     ServiceManager::RegisterServiceByAssembly(assembly);
+}
+
+/// Loads a downloaded module. `listed` is its entry in the package's version list, or null. Throws if the
+/// module isn't listed or doesn't match its checksum.
+engine::ScriptModule& LoadDownloadedModule(const std::string& path, const Core::UpdateItemInfo* listed) {
+    // Refuse an empty checksum, since LoadAssembly() would then skip the check.
+    if (!listed || listed->Md5.empty()) throw engine::ModuleError("The package doesn't list the module");
+    return Core::AssemblyData::LoadAssembly(path, listed->Md5);
+}
+
+engine::ScriptModule& LoadShippedModule(const std::string& path) {
+    // An empty checksum skips the check. Only shipped modules may be loaded like that.
+    constexpr const char* NoChecksum = "";
+    return Core::AssemblyData::LoadAssembly(path, NoChecksum);
 }
 
 /// Replaces a folder's name in a path. Only whole names are replaced: if `from` is "home", "/home2/" doesn't
 /// change.
 std::string ReplaceFolder(const std::string& path, const std::string& from, const std::string& to) {
+    // Add a slash at both ends, so that the first and the last name are found, too.
     std::string text = "/" + path + "/";
-    const std::string whole = "/" + from + "/";
-    // Continue with the slash after the new name, since the next match may begin with it.
-    for (size_t at = 0; (at = text.find(whole, at)) != text.npos; at += to.size() + 1)
-        text.replace(at + 1, from.size(), to);
-    return text.substr(1, text.size() - 2);
+    const std::string wholeName = "/" + from + "/";
+
+    size_t slash = text.find(wholeName);
+    while (slash != text.npos) {
+        text.replace(slash + 1, from.size(), to);
+        // Continue with the slash after the new name, since the next match may begin with it.
+        const size_t nextSlash = slash + 1 + to.size();
+        slash = text.find(wholeName, nextSlash);
+    }
+
+    const size_t sizeWithoutSlashes = text.size() - 2;
+    return text.substr(1, sizeWithoutSlashes);
 }
 
 }  // namespace
 
 // --- Shared by AssetsManager and InternalAssetsManager
 
-void BaseAssetsManager::Init(const std::string& dll, const std::string& pdb, bool local) {
-    hotfixDllName = dll;
-    hotfixPdbName = pdb;
-    useLocal = local;
+void BaseAssetsManager::Init(const std::string& moduleFile, const std::string& symbolFile, bool onlyShipped) {
+    hotfixDllName = moduleFile;
+    hotfixPdbName = symbolFile;
+    useLocal = onlyShipped;
     engine::Catalog::OnUnreadableFile() =
         engine::Delegate<void(const std::string&)>(&Core::HotfixUpdate::MarkDamaged);
 }
@@ -69,12 +94,14 @@ const engine::ScriptType* BaseAssetsManager::GetAssemblyType(const std::string& 
     return found == allLoadedAssemblies.end() ? nullptr : found->second->FindType(name);
 }
 
-void BaseAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
-    const std::string folder = a->ResourceDir();
+void BaseAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> package) {
+    const std::string folder = package->ResourceDir();
     if (!folder.empty() && !Core::StaysInFolder(folder))
         throw engine::InvalidArgumentError("\"" + folder + "\" isn't a valid folder for a package");
+
+    // Despite its name, `lastPath` stays the folder of the first package. AddressableTransform() needs it.
     if (lastPath.empty()) lastPath = ResourceDir();
-    assets = std::move(a);
+    assets = std::move(package);
     currentPath = folder;
     codeRefused = false;
     ReadVersionList();
@@ -88,7 +115,7 @@ std::shared_ptr<engine::SceneLoad> BaseAssetsManager::LoadSceneAsync(const std::
 
 const engine::ScriptType& BaseAssetsManager::LoadMainModule() {
     ReadVersionList();
-    hotfixAssembly = &Load(hotfixDllName);
+    hotfixAssembly = &LoadModule(hotfixDllName);
     const engine::ScriptType* entry = hotfixAssembly->FindType(m_entryClass);
     if (!entry) throw Core::CoreException(hotfixDllName + " has no " + m_entryClass);
     return *entry;
@@ -99,48 +126,55 @@ void BaseAssetsManager::UnLoadScript() {
 }
 
 void BaseAssetsManager::LoadComponentScript(const std::string& dllName,
-                                            std::function<void(engine::ScriptModule&)> onLoadOver) {
+                                            std::function<void(engine::ScriptModule&)> onLoaded) {
     LoadDependencyAssembly(dllName);
-    engine::ScriptModule& module = Load(IComponentHotUpdateManager::COMPONENT_PATH + dllName);
-    if (onLoadOver) onLoadOver(module);
+    engine::ScriptModule& module = LoadModule(IComponentHotUpdateManager::COMPONENT_PATH + dllName);
+    if (onLoaded) onLoaded(module);
 }
 
 void BaseAssetsManager::LoadDependencyAssembly(const std::string& dllName) {
-    for (const std::string& name :
-         ServiceManager::Get<IComponentHotUpdateManager>()->GetDependencyByName(dllName)) {
+    const auto dependencies = ServiceManager::Get<IComponentHotUpdateManager>()->GetDependencyByName(dllName);
+    for (const std::string& name : dependencies) {
         // Skip modules that are loaded already: several modules may need the same one, but its services can
         // be registered only once.
         if (allLoadedAssemblies.contains(name)) continue;
+
         const std::string path = IComponentHotUpdateManager::COMPONENT_PATH + name;
-        const engine::ScriptModule& module = Load(path);
+        const engine::ScriptModule& module = LoadModule(path);
         allLoadedAssemblies[name] = &module;
         LoggerUtils::Log("Load component dll finish: " + path, "componentHotUpdateManager", LoggerUtils::red);
         RegisterServices(module);
     }
 }
 
-engine::ScriptModule& BaseAssetsManager::Load(const std::string& relative) {
-    const std::string path = Core::FindPackageFile(currentPath, relative);
-    const std::string shipped = PathUtils::GetStreamingFilePath(relative);
-    if (path == shipped) return Core::AssemblyData::LoadAssembly(shipped, "");
-    const Core::UpdateItemInfo* listed = m_listed.Find(relative);
+/// Loads a module of the package. If the downloaded file can't be used, loads the shipped copy instead.
+/// `modulePath` is relative to the package's folder.
+engine::ScriptModule& BaseAssetsManager::LoadModule(const std::string& modulePath) {
+    const std::string path = Core::FindPackageFile(currentPath, modulePath);
+    const std::string shipped = PathUtils::GetStreamingFilePath(modulePath);
+    const bool isDownloaded = path != shipped;
+    if (!isDownloaded) return LoadShippedModule(shipped);
+
+    const Core::UpdateItemInfo* listed = m_listed.Find(modulePath);
     try {
-        // Refuse an empty checksum, since LoadAssembly() would then skip the check.
-        if (!listed || listed->Md5.empty()) throw engine::ModuleError("The package doesn't list the module");
-        return Core::AssemblyData::LoadAssembly(path, listed->Md5);
+        return LoadDownloadedModule(path, listed);
     } catch (const std::runtime_error& error) {
         LoggerUtils::LogError(path + ": " + error.what());
-        if (listed && !Utility::FileUtils::CheckFileMD5(path, listed->Md5))
-            Core::HotfixUpdate::MarkDamaged(path);
-        if (!PathUtils::GetDataFromStreamingAssets(shipped)) throw;
+        const bool isDamaged = listed && !Utility::FileUtils::CheckFileMD5(path, listed->Md5);
+        if (isDamaged) Core::HotfixUpdate::MarkDamaged(path);
+
+        const bool hasShippedCopy = PathUtils::GetDataFromStreamingAssets(shipped).has_value();
+        if (!hasShippedCopy) throw;
     }
-    if (relative == hotfixDllName) {
+
+    const bool isMainModule = modulePath == hotfixDllName;
+    if (isMainModule) {
         // The package's main module can't be used. So stop using its catalog, too: the package's UI windows
         // need its main module.
         codeRefused = true;
         Catalog().Clear();
     }
-    return Core::AssemblyData::LoadAssembly(shipped, "");
+    return LoadShippedModule(shipped);
 }
 
 void BaseAssetsManager::ReadVersionList() {
@@ -163,57 +197,69 @@ std::string BaseAssetsManager::PathInPackage(const std::string& id) const {
 
 // --- The package of the current space
 
-void AssetsManager::Init(const std::string& dll, const std::string& pdb, bool local) {
-    BaseAssetsManager::Init(dll, pdb, local);
+void AssetsManager::Init(const std::string& moduleFile, const std::string& symbolFile, bool onlyShipped) {
+    BaseAssetsManager::Init(moduleFile, symbolFile, onlyShipped);
+    // An earlier Init() may have added the transform already.
     Catalog().RemoveLocationTransform({this, &AssetsManager::AddressableTransform});
     Catalog().AddLocationTransform({this, &AssetsManager::AddressableTransform});
-    // At the start, the catalog for spaces has read the shipped catalog file. Forget that file. Until a
-    // space's package is set, all keys are then looked up in the client's own catalog, which also has
-    // downloaded files.
+
+    // This catalog has read the shipped catalog file at the start. Clear it: until a space's package is set,
+    // keys are then looked up in the client's own catalog, which also has downloaded files.
     Catalog().Clear();
 }
 
 void AssetsManager::Reset() {
+    // Without the transform, Catalog::Reset() reads the shipped catalog file, not that of the current
+    // package.
     Catalog().RemoveLocationTransform({this, &AssetsManager::AddressableTransform});
     Catalog().Reset();
     Catalog().AddLocationTransform({this, &AssetsManager::AddressableTransform});
 }
 
-void AssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
+void AssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> package) {
     Catalog().Clear();
-    BaseAssetsManager::SetAssets(std::move(a));
+    BaseAssetsManager::SetAssets(std::move(package));
     Catalog().SetPackage(currentPath, useLocal);
 }
 
-void AssetsManager::LoadScript(std::function<void()> onLoadOver) {
+void AssetsManager::LoadScript(std::function<void()> onLoaded) {
     // Clear the catalog, so that it's read again: UI windows may have used it before all files of the package
     // were downloaded.
     Catalog().Clear();
     const engine::ScriptType& entry = LoadMainModule();
     entry.CallStatic("DllLoaded");
-    entry.CallStatic("Main", {Utility::App::Platform(), 0});
+    // Unlike in the client's own package, Main() has a second parameter here. It's always 0.
+    entry.CallStatic("Main", {Utility::App::Platform(), /*mode=*/0});
     LoggerUtils::Log("Load End");
-    if (onLoadOver) onLoadOver();
+    if (onLoaded) onLoaded();
 }
 
 std::string AssetsManager::AddressableTransform(const std::string& id) {
     if (IsCatalogFile(id)) return PathInPackage(id);
-    if (lastPath.empty() || currentPath == lastPath || engine::files::Exists(id)) return id;
+
+    // `lastPath` is the folder of the first package. If a file isn't there, look for it in the current
+    // package.
+    const bool hasOtherPackage = !lastPath.empty() && currentPath != lastPath;
+    if (!hasOtherPackage || engine::files::Exists(id)) return id;
+
+    // Leave the path of the persistent data folder itself unchanged.
     const std::string persistent = PathUtils::GetPersistentDataPath("");
-    const size_t own = id.starts_with(persistent) ? persistent.size() : 0;
-    return id.substr(0, own) + ReplaceFolder(id.substr(own), lastPath, currentPath);
+    const size_t prefixSize = id.starts_with(persistent) ? persistent.size() : 0;
+    return id.substr(0, prefixSize) + ReplaceFolder(id.substr(prefixSize), lastPath, currentPath);
 }
 
 // --- The client's own package
 
-void InternalAssetsManager::Init(const std::string& dll, const std::string& pdb, bool local) {
-    BaseAssetsManager::Init(dll, pdb, local);
+void InternalAssetsManager::Init(const std::string& moduleFile, const std::string& symbolFile,
+                                 bool onlyShipped) {
+    BaseAssetsManager::Init(moduleFile, symbolFile, onlyShipped);
+    // An earlier Init() may have added the transform already.
     Catalog().RemoveLocationTransform({this, &InternalAssetsManager::InternalIdTransform});
     Catalog().AddLocationTransform({this, &InternalAssetsManager::InternalIdTransform});
 }
 
-void InternalAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
-    BaseAssetsManager::SetAssets(std::move(a));
+void InternalAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> package) {
+    BaseAssetsManager::SetAssets(std::move(package));
     // Switch to the downloaded catalog, if there is one. Load the shipped catalog as well, because the
     // downloaded one may be damaged or older than this client.
     Catalog().Clear();
@@ -222,20 +268,21 @@ void InternalAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> a) {
     ServiceManager::Get<IComponentHotUpdateManager>()->Init(currentPath, useLocal);
 }
 
-void InternalAssetsManager::LoadScript(std::function<void()> onLoadOver) {
+void InternalAssetsManager::LoadScript(std::function<void()> onLoaded) {
     LoadDependencyAssembly(hotfixDllName);
     const engine::ScriptType& entry = LoadMainModule();
     LoggerUtils::Log("load telvo start");
     entry.CallStatic("DllLoaded");
     entry.CallStatic("Main", {Utility::App::Platform()});
     LoggerUtils::Log("load telvo over");
-    if (onLoadOver) onLoadOver();
+    if (onLoaded) onLoaded();
 }
 
 std::string InternalAssetsManager::InternalIdTransform(const std::string& id) {
     if (!IsCatalogFile(id)) return id;
-    const std::string own = PathInPackage(id);
-    return !codeRefused && engine::files::Exists(own) ? own : id;
+    const std::string downloaded = PathInPackage(id);
+    const bool canUseDownloaded = !codeRefused && engine::files::Exists(downloaded);
+    return canUseDownloaded ? downloaded : id;
 }
 
 }  // namespace Telvo::APPFramework::Impl

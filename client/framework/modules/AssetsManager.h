@@ -19,9 +19,9 @@ class IAssetsManager : public IService {
 public:
     static Core::ServiceReferenceAttribute Reference() { return {"Assets", "Manager"}; }
 
-    /// Sets the file names of the main module and its symbols in the package. If `local` is true, only
+    /// Sets the file names of the main module and its symbols in the package. If `onlyShipped` is true, only
     /// shipped assets are used. Call this before any other function, and again when retrying a failed start.
-    virtual void Init(const std::string& dll, const std::string& pdb, bool local) = 0;
+    virtual void Init(const std::string& moduleFile, const std::string& symbolFile, bool onlyShipped) = 0;
     /// Returns a class of the main module, or null if the module isn't loaded or doesn't have the class.
     virtual const engine::ScriptType* GetHotfixType(const std::string& name) const = 0;
     /// Returns the class `name` from a module that was loaded because another module needs it. `dllName` is
@@ -30,16 +30,16 @@ public:
                                                       const std::string& name) const = 0;
     /// Loads the main module and calls its entry points before this function returns. Throws if the module
     /// can't be loaded.
-    virtual void LoadScript(std::function<void()> onLoadOver = nullptr) = 0;
+    virtual void LoadScript(std::function<void()> onLoaded = nullptr) = 0;
     /// Notifies the main module that it's no longer used. The module stays loaded.
     virtual void UnLoadScript() = 0;
     /// Loads a module from the package's folder "Components/", after the modules that it needs.
     virtual void LoadComponentScript(const std::string& dllName,
-                                     std::function<void(engine::ScriptModule&)> onLoadOver) = 0;
+                                     std::function<void(engine::ScriptModule&)> onLoaded) = 0;
     virtual void Reset() = 0;
-    /// Makes `a` the current package. Throws an InvalidArgumentError if its folder isn't a valid relative
-    /// path.
-    virtual void SetAssets(std::shared_ptr<IAssets> a) = 0;
+    /// Makes `package` the current package. Throws an InvalidArgumentError if its folder isn't a valid
+    /// relative path.
+    virtual void SetAssets(std::shared_ptr<IAssets> package) = 0;
     virtual std::shared_ptr<IAssets> GetAssets() const = 0;
     /// Returns the current package's folder, relative to the persistent data folder. Empty if there is no
     /// package.
@@ -72,15 +72,15 @@ namespace Telvo::APPFramework::Impl {
 /// the shipped copy of the module is used instead.
 class BaseAssetsManager : public virtual Protocol::IAssetsManager {
 public:
-    void Init(const std::string& dll, const std::string& pdb, bool local) override;
+    void Init(const std::string& moduleFile, const std::string& symbolFile, bool onlyShipped) override;
     const engine::ScriptType* GetHotfixType(const std::string& name) const override;
     const engine::ScriptType* GetAssemblyType(const std::string& dllName,
                                               const std::string& name) const override;
     void UnLoadScript() override;
     void LoadComponentScript(const std::string& dllName,
-                             std::function<void(engine::ScriptModule&)> onLoadOver) override;
+                             std::function<void(engine::ScriptModule&)> onLoaded) override;
     void Reset() override {}
-    void SetAssets(std::shared_ptr<Protocol::IAssets> a) override;
+    void SetAssets(std::shared_ptr<Protocol::IAssets> package) override;
     std::shared_ptr<Protocol::IAssets> GetAssets() const override { return assets; }
     std::string ResourceDir() const override { return assets ? assets->ResourceDir() : ""; }
     std::shared_ptr<engine::SceneLoad> LoadSceneAsync(const std::string& key, engine::SceneMode mode,
@@ -112,7 +112,7 @@ protected:
     std::map<std::string, const engine::ScriptModule*> allLoadedAssemblies;
 
 private:
-    engine::ScriptModule& Load(const std::string& relative);
+    engine::ScriptModule& LoadModule(const std::string& modulePath);
     /// Reads the version list on the device, which contains the package's files and their checksums, into
     /// `m_listed`.
     void ReadVersionList();
@@ -126,10 +126,10 @@ class AssetsManager : public BaseAssetsManager {
 public:
     AssetsManager() : BaseAssetsManager("Hotfix.Custom.DllMain") {}
 
-    void Init(const std::string& dll, const std::string& pdb, bool local) override;
-    void LoadScript(std::function<void()> onLoadOver) override;
+    void Init(const std::string& moduleFile, const std::string& symbolFile, bool onlyShipped) override;
+    void LoadScript(std::function<void()> onLoaded) override;
     void Reset() override;
-    void SetAssets(std::shared_ptr<Protocol::IAssets> a) override;
+    void SetAssets(std::shared_ptr<Protocol::IAssets> package) override;
     /// Returns the location to read in place of `id`; see Catalog::LocationTransform. If there is no file at
     /// `id`, replaces the folder `lastPath` in it by `currentPath`. The files "catalog.json" and
     /// "settings.json" always come from the current package.
@@ -144,9 +144,9 @@ class InternalAssetsManager : public BaseAssetsManager, public Protocol::IIntern
 public:
     InternalAssetsManager() : BaseAssetsManager("Hotfix.DllMain") {}
 
-    void Init(const std::string& dll, const std::string& pdb, bool local) override;
-    void LoadScript(std::function<void()> onLoadOver) override;
-    void SetAssets(std::shared_ptr<Protocol::IAssets> a) override;
+    void Init(const std::string& moduleFile, const std::string& symbolFile, bool onlyShipped) override;
+    void LoadScript(std::function<void()> onLoaded) override;
+    void SetAssets(std::shared_ptr<Protocol::IAssets> package) override;
     /// Returns the location to read in place of `id`; see Catalog::LocationTransform. Replaces only
     /// "catalog.json" and "settings.json", by the downloaded files. If there are none, or if the downloaded
     /// package can't be used, returns `id`.

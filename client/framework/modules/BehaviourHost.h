@@ -68,10 +68,12 @@ void AttachSpaceScript(Host& host) {
     auto* behaviour = dynamic_cast<Behaviour*>(added);
     if (behaviour)
         behaviour->BaseMono = &host;
+    else if (!maker.HasClass())
+        LoggerUtils::Log(maker.ErrorText("XRBehaviourOrbix wrong type"));
+    else if (dynamic_cast<Inner*>(added))
+        LoggerUtils::Log(maker.ErrorText("XRBehaviourOrbix okwrong"));
     else
-        LoggerUtils::Log(maker.ErrorText(!maker.HasClass()             ? "XRBehaviourOrbix wrong type"
-                                         : dynamic_cast<Inner*>(added) ? "XRBehaviourOrbix okwrong"
-                                                                       : "XRBehaviourOrbix wrong"));
+        LoggerUtils::Log(maker.ErrorText("XRBehaviourOrbix wrong"));
     host.GenClass = behaviour;
     host.Owner().SetActive(true);
 }
@@ -80,20 +82,26 @@ void AttachSpaceScript(Host& host) {
 template <typename Behaviour, typename Host>
 Behaviour* GetOrAddSpaceScript(Host& host) {
     if (host.GenClass) return host.GenClass.Get();
+
     LoggerUtils::LogWarning("get obj from with no class");
     if (host.scriptClassName.empty()) {
         LoggerUtils::LogWarning("script Class Name is Null or Empty");
         return nullptr;
     }
+
     const ScriptMaker<Protocol::IAssetsManager> maker(host);
     auto* behaviour = dynamic_cast<Behaviour*>(maker.Add());
     if (!behaviour) {
         LoggerUtils::Log(maker.ErrorText("inner XRBehaviourOrbix wrong"));
         return nullptr;
     }
+
     behaviour->BaseMono = &host;
     host.GenClass = behaviour;
-    if (!std::exchange(host.bInit, true)) behaviour->Init();
+    if (!host.bInit) {
+        host.bInit = true;
+        behaviour->Init();
+    }
     return host.GenClass.Get();
 }
 
@@ -105,9 +113,11 @@ std::string AttachClientScript(Host& host) {
     const ScriptMaker<Protocol::IInternalAssetsManager> maker(host);
     host.Owner().SetActive(false);
     auto* behaviour = dynamic_cast<Behaviour*>(maker.Add());
-    if (!behaviour)
-        return maker.ErrorText(maker.HasClass() ? "inner XRBehaviourOrbix wrong"
-                                                : "inner XRBehaviourOrbix wrong type");
+    if (!behaviour) {
+        const char* error =
+            maker.HasClass() ? "inner XRBehaviourOrbix wrong" : "inner XRBehaviourOrbix wrong type";
+        return maker.ErrorText(error);
+    }
     behaviour->BaseMono = &host;
     return {};
 }

@@ -23,7 +23,9 @@ void ComponentHotUpdateManager::Init(const std::string& folder, bool isLocalAsse
     localAssets = isLocalAssets;
     // Read the manifest again if its file is gone. During its start, the client deletes a downloaded package
     // that can't be used. The old manifest then names modules that no longer exist.
-    if (componentManifest && engine::files::Exists(m_manifestPath)) return;
+    const bool isManifestValid = componentManifest && engine::files::Exists(m_manifestPath);
+    if (isManifestValid) return;
+
     componentManifest.reset();
     m_manifestPath =
         Core::FindPackageFile(assetsFolder, std::string(COMPONENT_PATH) + COMPONENT_MANIFEST_NAME);
@@ -35,11 +37,11 @@ void ComponentHotUpdateManager::Init(const std::string& folder, bool isLocalAsse
 }
 
 void ComponentHotUpdateManager::LoadDependencyAssemblies(
-    const std::string& dllName, const std::function<void(const std::string& path)>& loadAct) {
+    const std::string& dllName, const std::function<void(const std::string& path)>& load) {
     const Names names = GetDependencyByName(dllName);
     Log(engine::Format("Load dependency component dll start. dllName: {0} dependency Length: {1}", dllName,
                        names.size()));
-    for (const std::string& name : names) loadAct(Core::FindPackageFile(assetsFolder, COMPONENT_PATH + name));
+    for (const std::string& name : names) load(Core::FindPackageFile(assetsFolder, COMPONENT_PATH + name));
 }
 
 std::optional<ComponentHotUpdateManager::Names> ComponentHotUpdateManager::GetHotUpdateAssemblies() const {
@@ -47,23 +49,28 @@ std::optional<ComponentHotUpdateManager::Names> ComponentHotUpdateManager::GetHo
     return componentManifest->hotupdate_dlls;
 }
 
-void ComponentHotUpdateManager::Visit(const std::string& node, std::set<std::string>& visited,
-                                      Names& result) const {
-    if (!visited.insert(node).second) return;
-    if (const Names* needs = componentManifest->dependencys.Find(node)) {
-        for (const std::string& name : *needs) Visit(name, visited, result);
+void ComponentHotUpdateManager::AppendWithDependencies(const std::string& name,
+                                                       std::set<std::string>& visited, Names& result) const {
+    const bool isNew = visited.insert(name).second;
+    if (!isNew) return;
+
+    if (const Names* dependencies = componentManifest->dependencys.Find(name)) {
+        for (const std::string& dependency : *dependencies)
+            AppendWithDependencies(dependency, visited, result);
     }
-    result.push_back(node);
+    result.push_back(name);
 }
 
 ComponentHotUpdateManager::Names ComponentHotUpdateManager::GetDependencyByName(
     const std::string& dllName) const {
     if (!componentManifest) return {};
+    // The two log lines mark the beginning and the end of the search.
     Utility::LoggerUtils::Log("GetDependencyByName111111111");
     Names result;
     std::set<std::string> visited;
-    if (componentManifest->dependencys.Has(dllName)) Visit(dllName, visited, result);
+    if (componentManifest->dependencys.Has(dllName)) AppendWithDependencies(dllName, visited, result);
     Utility::LoggerUtils::Log(engine::Format("GetDependencyByName222: len:{0}", result.size()));
+    // The module itself was appended, too.
     std::erase(result, dllName);
     return result;
 }
@@ -72,7 +79,8 @@ ComponentHotUpdateManager::Names ComponentHotUpdateManager::GetAllDependency() c
     Names result;
     std::set<std::string> visited;
     if (componentManifest) {
-        for (const auto& [name, needs] : componentManifest->dependencys) Visit(name, visited, result);
+        for (const auto& [name, dependencies] : componentManifest->dependencys)
+            AppendWithDependencies(name, visited, result);
     }
     return result;
 }

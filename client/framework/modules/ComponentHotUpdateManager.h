@@ -23,9 +23,9 @@ public:
     /// a manifest whose file still exists, even if that was for another package. Throws if the manifest is
     /// damaged.
     virtual void Init(const std::string& assetsFolder, bool isLocalAssets) = 0;
-    /// Calls `loadAct` with the path of each module that `dllName` needs. Doesn't load any modules itself.
+    /// Calls `load` with the path of each module that `dllName` needs. Doesn't load any modules itself.
     virtual void LoadDependencyAssemblies(const std::string& dllName,
-                                          const std::function<void(const std::string& path)>& loadAct) = 0;
+                                          const std::function<void(const std::string& path)>& load) = 0;
     virtual std::optional<Names> GetHotUpdateAssemblies() const = 0;
     /// Returns all modules that `dllName` needs, directly or indirectly, in the order in which they must be
     /// loaded.
@@ -53,7 +53,7 @@ public:
 
     void Init(const std::string& assetsFolder, bool isLocalAssets) override;
     void LoadDependencyAssemblies(const std::string& dllName,
-                                  const std::function<void(const std::string& path)>& loadAct) override;
+                                  const std::function<void(const std::string& path)>& load) override;
     std::optional<Names> GetHotUpdateAssemblies() const override;
     Names GetDependencyByName(const std::string& dllName) const override;
     Names GetAllDependency() const override;
@@ -61,7 +61,7 @@ public:
 private:
     /// Appends a module to `result`, after all modules that it needs. Skips modules that are in `visited`
     /// already, so cycles do no harm.
-    void Visit(const std::string& node, std::set<std::string>& visited, Names& result) const;
+    void AppendWithDependencies(const std::string& name, std::set<std::string>& visited, Names& result) const;
 
     std::optional<ComponentManifest> componentManifest;
     std::string m_manifestPath;

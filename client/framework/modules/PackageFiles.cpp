@@ -10,8 +10,9 @@ namespace Telvo::APPFramework::Core {
 std::string FindPackageFile(const std::string& resourceDir, const std::string& relative) {
     if (!StaysInFolder(relative))
         throw engine::InvalidArgumentError("\"" + relative + "\" isn't a valid path in a package");
-    const std::string own = Utility::PathUtils::GetPersistentDataPath(resourceDir + "/" + relative);
-    return engine::files::Exists(own) ? own : Utility::PathUtils::GetStreamingFilePath(relative);
+    const std::string downloaded = Utility::PathUtils::GetPersistentDataPath(resourceDir + "/" + relative);
+    if (engine::files::Exists(downloaded)) return downloaded;
+    return Utility::PathUtils::GetStreamingFilePath(relative);
 }
 
 }  // namespace Telvo::APPFramework::Core

@@ -29,7 +29,7 @@ public:
     virtual void SetCurrentCustomResourceDir(const std::string& dir) = 0;
 
     /// Returns a task that switches to a scene. The caller has to start it. If `newAssets` is null, the scene
-    /// belongs to the current package. `extend` contains options as JSON: "pipeline" is the key of the
+    /// belongs to the current package. `options` is a JSON text, in which "pipeline" is the key of the
     /// pipeline settings to use from then on.
     ///
     /// `onDownloaded` and `onLoaded` get an error text, which is empty after a success. Every switch ends
@@ -37,10 +37,10 @@ public:
     /// Cancel() before you stop the task, or the download continues.
     virtual engine::Task<> SwitchSceneByName(
         std::shared_ptr<IAssetsManager> manager, std::shared_ptr<IAssets> newAssets, std::string sceneName,
-        std::string extend = "", Action onBeforeDownload = nullptr, OnProgress onDownloading = nullptr,
+        std::string options = "", Action onBeforeDownload = nullptr, OnProgress onDownloading = nullptr,
         OnText onDownloaded = nullptr, Action onBeforeLoad = nullptr, OnProgress onLoading = nullptr,
         OnText onLoaded = nullptr, OnText onBeforePipelineChange = nullptr,
-        OnText onPipelineChanged = nullptr, DealFail dealDownloadFail = nullptr) = 0;
+        OnText onPipelineChanged = nullptr, DealFail askToRetry = nullptr) = 0;
     /// Cancels the switch if it's checking for an update or downloading it. Does nothing once the scene is
     /// being loaded.
     virtual void Cancel() = 0;
@@ -59,12 +59,12 @@ public:
     void SetCurrentCustomResourceDir(const std::string& dir) override { currentCustomResourceDir = dir; }
     engine::Task<> SwitchSceneByName(std::shared_ptr<Protocol::IAssetsManager> manager,
                                      std::shared_ptr<Protocol::IAssets> newAssets, std::string sceneName,
-                                     std::string extend, Action onBeforeDownload, OnProgress onDownloading,
+                                     std::string options, Action onBeforeDownload, OnProgress onDownloading,
                                      OnText onDownloaded, Action onBeforeLoad, OnProgress onLoading,
                                      OnText onLoaded, OnText onBeforePipelineChange, OnText onPipelineChanged,
-                                     DealFail dealDownloadFail) override;
+                                     DealFail askToRetry) override;
     void Cancel() override;
-    bool CanCancel() const override { return !isLoading; }
+    bool CanCancel() const override { return !m_isChangingPipeline; }
 
 private:
     struct Switch;
@@ -73,31 +73,36 @@ private:
     static engine::Task<> Run(std::shared_ptr<SceneSwitch> self, Running run);
     /// Prepares the new package: checks for an update, downloads it and loads the scripts.
     engine::Task<> PreparePackage(Running run);
-    /// Returns whether the switch was cancelled, by Cancel() or by the start of another switch. Also sets
-    /// `run.cancelled`.
-    bool IsCancelled(Switch& run, const std::shared_ptr<Protocol::IAssetsDownloader>& updater) const;
-    engine::Task<> CheckForUpdate(Running run);
-    engine::Task<> Download(Running run);
+    engine::Task<> LoadScripts(Running run);
+    /// Returns whether the switch that uses `updater` was cancelled, by Cancel() or by the start of another
+    /// switch.
+    bool IsCancelled(const std::shared_ptr<Protocol::IAssetsDownloader>& updater) const;
+    // The next three functions return whether the step has failed and must be repeated.
+    engine::Task<bool> CheckForUpdate(Running run);
+    engine::Task<bool> Download(Running run);
     /// Stores the error of a check or download in `run`. After a failure, also asks the caller whether to try
-    /// again, and sets Switch::retry.
-    static engine::Task<> HandleResult(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater);
+    /// again.
+    static engine::Task<bool> HandleResult(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater);
     engine::Task<> ChangePipeline(Running run);
     engine::Task<> LoadScene(Running run);
+    /// Opens a scene that has been loaded. Returns an error text, which is empty after a success.
+    std::string OpenScene(const Switch& run, engine::SceneLoad& load);
     /// Makes the next switch repair the package. Called when a switch has failed although the package is
     /// complete, since damaged files may be the reason. If it isn't known which files are damaged, the next
     /// switch verifies the bundles and downloads all other files again.
     void MarkDamaged(const Switch& run);
     /// Returns whether the scene's package lacks files that the next switch may be able to download. Returns
-    /// false if they were already missing after the last switch.
-    bool LacksFiles(const Switch& run);
+    /// false if they were already missing after the last switch. Also stores the result for the next switch,
+    /// in `m_incompletePackage`.
+    bool CheckForMissingFiles(const Switch& run);
 
     std::string currentCustomResourceDir;
-    /// Despite the name, whether the switch is changing the pipeline settings.
-    bool isLoading = false;
+    /// Whether the switch is changing the pipeline settings. It can't be cancelled meanwhile.
+    bool m_isChangingPipeline = false;
     std::shared_ptr<Protocol::IAssetsDownloader> downloader;
     /// Whether the asset manager's current package isn't ready for use. If so, the next switch checks for an
     /// update, even if it's a switch to a scene of the same package.
-    bool m_unfinished = false;
+    bool m_needsPreparation = false;
     /// Folder of the package that lacked files at the end of the last scene switch, or empty if it was
     /// complete.
     std::string m_incompletePackage;

@@ -18,6 +18,7 @@
 
 namespace Telvo::APPFramework::Utility::relays {
 
+/// The parameters of a member function, as a function type without the class. Other types stay as they are.
 template <typename F>
 struct Parameters {
     using Type = F;
@@ -31,9 +32,11 @@ struct Parameters<void (C::*)(Args...) noexcept> {
     using Type = void(Args...);
 };
 
-template <typename Own, typename Notice>
-struct IsInherited : std::is_same<Own, Notice> {
-    static_assert(std::is_same_v<typename Parameters<Own>::Type, typename Parameters<Notice>::Type>,
+/// Whether a script's function is the callback that it inherits, so it has no override. `Own` and `Callback`
+/// are the types of the pointers to both functions.
+template <typename Own, typename Callback>
+struct IsInherited : std::is_same<Own, Callback> {
+    static_assert(std::is_same_v<typename Parameters<Own>::Type, typename Parameters<Callback>::Type>,
                   "A script's function has a callback's name but other parameters: see ScriptCallbacks.h");
 };
 
@@ -43,6 +46,7 @@ struct IsInherited : std::is_same<Own, Notice> {
 #define SCRIPT_HAS(Method) \
     (!requires { requires IsInherited<decltype(&T::Method), decltype(&ScriptCallbacks::Method)>::value; })
 
+/// Base class of all relays. Implements the engine's `Interfaces` for the script `owner`.
 template <typename... Interfaces>
 struct Relay : Interfaces... {
     explicit Relay(ScriptCallbacks& owner) : script(owner) {}
@@ -95,6 +99,7 @@ private:
             co_await engine::NextFrame();
         }
     }
+    /// Runs CallPointerOver() while the pointer is on the object.
     engine::TaskHandle m_over;
 };
 
@@ -200,6 +205,7 @@ protected:
     }
 
 private:
+    // Some of the engine's interfaces have functions Join() and Leave(), which start and stop the callbacks.
     template <typename R>
     void Join() {
         if constexpr (requires { &R::Join; }) R::Join(*this);
@@ -210,12 +216,14 @@ private:
     }
 };
 
+/// Tells which relays the script class T needs. mp_copy_if_q() expects the condition under the name `fn`.
 template <typename T>
 struct IsWantedBy {
     template <typename R>
     using fn = std::bool_constant<R::template Wanted<T> && !R::template IsNeedless<T>>;
 };
 
+/// The class to create for the script class T: T itself if it needs no relays.
 template <typename T, typename Relays>
 struct AddRelays;
 template <typename T>

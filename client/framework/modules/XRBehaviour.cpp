@@ -19,8 +19,8 @@ namespace Internal {
 
 void InternalXRBehaviourOrbix::OnCreated() {
     Utility::TryAttach(*this, [this] {
-        const std::string fault = Utility::AttachClientScript<InternalXRBehaviour>(*this);
-        if (!fault.empty()) throw Core::CoreException(fault);
+        const std::string error = Utility::AttachClientScript<InternalXRBehaviour>(*this);
+        if (!error.empty()) throw Core::CoreException(error);
         Owner().SetActive(true);
     });
 }

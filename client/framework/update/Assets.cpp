@@ -8,13 +8,18 @@ namespace Telvo::APPFramework {
 namespace Core {
 
 bool StaysInFolder(std::string_view path) {
-    if (path.find_first_of(std::string_view("\\\0", 2)) != path.npos) return false;
+    const bool hasForbiddenCharacter = path.find_first_of(std::string_view("\\\0", 2)) != path.npos;
+    if (hasForbiddenCharacter) return false;
+
+    // Check the names between the slashes, one after the other.
     while (true) {
-        const size_t end = path.find('/');
-        const std::string_view name = path.substr(0, end);
+        const size_t slash = path.find('/');
+        const std::string_view name = path.substr(0, slash);
         if (name.empty() || name == "." || name == "..") return false;
-        if (end == path.npos) return true;
-        path.remove_prefix(end + 1);
+
+        const bool isLastName = slash == path.npos;
+        if (isLastName) return true;
+        path.remove_prefix(slash + 1);
     }
 }
 
@@ -27,10 +32,11 @@ GetTelvoVumBucket::GetTelvoVumBucket(const std::string& urlPrefix) {
 
 namespace Impl {
 
-Assets::Assets(std::string url, std::string dir, bool localConfig, engine::AddressCheck check)
-    : IAssets(std::move(url), std::move(dir), localConfig),
+Assets::Assets(std::string url, std::string folder, bool hasShippedVersion, engine::AddressCheck check)
+    : IAssets(std::move(url), std::move(folder), hasShippedVersion),
       local(Utility::PathUtils::GetPersistentDataPath(resourceDir)),
       m_check(std::move(check)) {
+    // `root` is the first folder in the path, `name` is the rest.
     const size_t slash = resourceDir.find('/');
     if (slash == std::string::npos) return;
     root = resourceDir.substr(0, slash);
@@ -48,7 +54,7 @@ engine::Task<> RequestBucketAccess(std::string urlPrefix) {
 engine::Task<> VumAssets::GetUrlAuthentication() const { return RequestBucketAccess(urlPath); }
 
 std::shared_ptr<Protocol::IAssets> AssetsCreator::CreateAssets(const std::string& path, bool) {
-    return std::make_shared<Assets>("", path, false);
+    return std::make_shared<Assets>(/*url=*/"", path, /*hasShippedVersion=*/false);
 }
 
 }  // namespace Impl

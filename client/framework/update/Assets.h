@@ -42,8 +42,8 @@ public:
     virtual engine::AddressCheck GetUrlCheck() const { return {}; }
 
 protected:
-    IAssets(std::string url, std::string dir, bool localConfig)
-        : urlPath(std::move(url)), resourceDir(std::move(dir)), useLocalConfig(localConfig) {}
+    IAssets(std::string url, std::string folder, bool hasShippedVersion)
+        : urlPath(std::move(url)), resourceDir(std::move(folder)), useLocalConfig(hasShippedVersion) {}
 
     const std::string urlPath, resourceDir;
     const bool useLocalConfig;
@@ -135,7 +135,7 @@ namespace Telvo::APPFramework::Impl {
 
 class Assets : public Protocol::IAssets {
 public:
-    Assets(std::string url, std::string dir, bool localConfig, engine::AddressCheck check = {});
+    Assets(std::string url, std::string folder, bool hasShippedVersion, engine::AddressCheck check = {});
 
     std::string ResourceDir() const override { return resourceDir; }
     bool UseLocalConfig() const override { return useLocalConfig; }

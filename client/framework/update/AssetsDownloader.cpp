@@ -3,7 +3,8 @@
 namespace Telvo::APPFramework::Impl {
 
 std::string AssetsDownloader::ErrorMessage() const {
-    if (assetsUpdateAsync && assetsUpdateAsync->m_isDone) return assetsUpdateAsync->ErrorMessage;
+    const bool hasUpdateEnded = assetsUpdateAsync && assetsUpdateAsync->m_isDone;
+    if (hasUpdateEnded) return assetsUpdateAsync->ErrorMessage;
     return hotfixUpdate ? hotfixUpdate->ErrorMessage() : "";
 }
 
@@ -20,19 +21,22 @@ void AssetsDownloader::StartUpdate() {
 }
 
 void AssetsDownloader::StopCheck() {
-    if (!hotfixUpdate || hotfixUpdate->m_isDone) return;
+    const bool isChecking = hotfixUpdate && !hotfixUpdate->m_isDone;
+    if (!isChecking) return;
     hotfixUpdate->Stop();
     hotfixUpdate = nullptr;
 }
 
 void AssetsDownloader::StopUpdate() {
     StopCheck();
-    if (const auto update = std::exchange(assetsUpdateAsync, nullptr)) update->Stop();
+    const auto update = std::exchange(assetsUpdateAsync, nullptr);
+    if (update) update->Stop();
 }
 
 void AssetsDownloader::StopUpdateAsync(std::function<void()> onStopEnd) {
     StopCheck();
-    if (const auto update = std::exchange(assetsUpdateAsync, nullptr))
+    const auto update = std::exchange(assetsUpdateAsync, nullptr);
+    if (update)
         update->StopAsync(std::move(onStopEnd));
     else if (onStopEnd)
         onStopEnd();

@@ -10,35 +10,45 @@ void CheckTimeout::Reset(std::shared_ptr<Protocol::IAssetsDownloader> target) {
 }
 
 void CheckTimeout::Reset(std::shared_ptr<Utility::CheckProcedure> target) {
-    proc = std::move(target);
+    step = std::move(target);
     Reset();
 }
 
 void CheckTimeout::Reset() {
-    progress = 0;
-    updateTime = engine::Now();
+    lastProgress = 0;
+    lastProgressTime = engine::Now();
     isTimeout = false;
 }
 
-bool CheckTimeout::HasExpired(double limit) { return isTimeout = engine::Now() - updateTime > limit; }
+void CheckTimeout::UpdateTimeout(double limit) { isTimeout = engine::Now() - lastProgressTime > limit; }
 
-bool CheckTimeout::CheckProc() { return proc->IsDone() || HasExpired(MaxWaitCheckTime); }
+bool CheckTimeout::StopAfterTimeout(double limit) {
+    UpdateTimeout(limit);
+    if (isTimeout) downloader->StopUpdate();
+    return isTimeout;
+}
+
+bool CheckTimeout::CheckProc() {
+    if (step->IsDone()) return true;
+    UpdateTimeout(MaxWaitCheckTime);
+    return isTimeout;
+}
 
 bool CheckTimeout::CheckCheckUpdate() {
     if (downloader->CheckUpdateDone()) return true;
-    if (HasExpired(MaxWaitCheckTime)) downloader->StopUpdate();
-    return isTimeout;
+    return StopAfterTimeout(MaxWaitCheckTime);
 }
 
 bool CheckTimeout::CheckDownload() {
     if (downloader->isDone()) return true;
-    if (downloader->Progress() > progress || downloader->Busy()) {
-        progress = downloader->Progress();
-        updateTime = engine::Now();
+
+    const bool isProgressing = downloader->Progress() > lastProgress || downloader->Busy();
+    if (isProgressing) {
+        lastProgress = downloader->Progress();
+        lastProgressTime = engine::Now();
         return false;
     }
-    if (HasExpired(MaxWaitTime)) downloader->StopUpdate();
-    return isTimeout;
+    return StopAfterTimeout(MaxWaitTime);
 }
 
 }  // namespace Telvo::APPFramework::Core

@@ -31,13 +31,16 @@ public:
 
 private:
     void Reset();
-    bool HasExpired(double limit);
+    /// Stores in `isTimeout` whether there was no progress for more than `limit` seconds.
+    void UpdateTimeout(double limit);
+    /// Calls UpdateTimeout(), and stops the downloader after a timeout. Returns `isTimeout`.
+    bool StopAfterTimeout(double limit);
 
-    float progress = 0;
+    float lastProgress = 0;
     /// Time of the start or of the last progress, in seconds of game time.
-    double updateTime = 0;
+    double lastProgressTime = 0;
     std::shared_ptr<Protocol::IAssetsDownloader> downloader;
-    std::shared_ptr<Utility::CheckProcedure> proc;
+    std::shared_ptr<Utility::CheckProcedure> step;
 };
 
 }  // namespace Telvo::APPFramework::Core

@@ -24,12 +24,37 @@ namespace {
 
 constexpr size_t PieceSize = 4096;
 
+/// Returns whether the path contains the name of a bundle with its checksum: "_", 32 lower-case hexadecimal
+/// digits, ".bundle". The contents of such a file never change, so an interrupted download can be resumed.
+bool IsResumable(const std::string& path) {
+    constexpr std::string_view extension = ".bundle";
+    constexpr size_t checksumSize = 32;
+    const auto isLowerHexDigit = [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); };
+
+    // Check the characters before each ".bundle" in the path.
+    for (size_t end = path.find(extension); end != path.npos; end = path.find(extension, end + 1)) {
+        const bool hasUnderscore = end > checksumSize && path[end - checksumSize - 1] == '_';
+        if (!hasUnderscore) continue;
+        const std::string_view checksum = std::string_view(path).substr(end - checksumSize, checksumSize);
+        if (std::all_of(checksum.begin(), checksum.end(), isLowerHexDigit)) return true;
+    }
+    return false;
+}
+
+/// Returns the progress from 0 to 1.
+float Part(uint64_t done, uint64_t total) {
+    return total == 0 ? 1 : static_cast<float>(done) / static_cast<float>(total);
+}
+
+}  // namespace
+
 /// A file to append to. Bytes aren't buffered in this process, so none are lost if the process is killed.
-class GrowingFile {
+class DownloadWorker::File {
 public:
     /// Opens the file. Creates the file and its parent folders if they don't exist.
-    explicit GrowingFile(const std::string& path) : m_path(path), m_file(Open(path)) {
-        if (m_file < 0 && errno == ENOENT) {
+    explicit File(const std::string& path) : m_path(path), m_file(Open(path)) {
+        const bool lacksFolder = m_file < 0 && errno == ENOENT;
+        if (lacksFolder) {
             engine::files::CreateFolder(std::filesystem::path(path).parent_path());
             m_file = Open(path);
         }
@@ -37,12 +62,13 @@ public:
         if (m_file < 0 || fstat(m_file, &status) != 0) ThrowFileError();
         m_size = static_cast<uint64_t>(status.st_size);
     }
-    ~GrowingFile() { close(m_file); }
-    GrowingFile(const GrowingFile&) = delete;
-    GrowingFile& operator=(const GrowingFile&) = delete;
+    ~File() { close(m_file); }
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
 
     uint64_t Size() const { return m_size; }
-    void Restart() {
+    /// Deletes the file's contents, so that the download starts from the beginning.
+    void Truncate() {
         if (m_size > 0 && ftruncate(m_file, 0) != 0) ThrowFileError();
         m_size = 0;
     }
@@ -51,14 +77,18 @@ public:
     /// The system reports such a loss only once, maybe to an earlier process. So this also drops the file
     /// from the system's cache: the checksum is then computed from what is really on the disk.
     bool Sync() {
-        const bool kept = fdatasync(m_file) == 0 || errno == EINVAL;
-        posix_fadvise(m_file, 0, 0, POSIX_FADV_DONTNEED);
-        return kept;
+        // EINVAL only means that this kind of file can't be synced.
+        const bool isIntact = fdatasync(m_file) == 0 || errno == EINVAL;
+        constexpr off_t WholeFile = 0;
+        posix_fadvise(m_file, /*offset=*/0, WholeFile, POSIX_FADV_DONTNEED);
+        return isIntact;
     }
     void Append(const char* bytes, size_t count) {
+        // Call write() until all bytes are written: it may write fewer, or be interrupted by a signal.
         while (count > 0) {
             const ssize_t written = write(m_file, bytes, count);
-            if (written < 0 && errno == EINTR) continue;
+            const bool wasInterrupted = written < 0 && errno == EINTR;
+            if (wasInterrupted) continue;
             if (written < 0) ThrowFileError();
             bytes += written;
             count -= static_cast<size_t>(written);
@@ -76,26 +106,6 @@ private:
     int m_file;
     uint64_t m_size = 0;
 };
-
-/// Returns whether the file is a bundle with its checksum in its name: "_", 32 lower-case hexadecimal digits,
-/// ".bundle". The contents of such a file never change, so an interrupted download can continue later.
-bool IsResumable(const std::string& path) {
-    constexpr std::string_view end = ".bundle";
-    for (size_t at = path.find(end); at != path.npos; at = path.find(end, at + 1)) {
-        if (at < 33 || path[at - 33] != '_') continue;
-        const auto digits = path.begin() + static_cast<ptrdiff_t>(at) - 32;
-        if (std::all_of(digits, digits + 32,
-                        [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); }))
-            return true;
-    }
-    return false;
-}
-
-float Part(uint64_t done, uint64_t total) {
-    return total == 0 ? 1 : static_cast<float>(done) / static_cast<float>(total);
-}
-
-}  // namespace
 
 struct DownloadWorker::Attempt {
     /// Path to write to: the final path for a resumable bundle, the path of a temporary file for all others.
@@ -118,108 +128,141 @@ void DownloadWorker::Cancel() {
 std::shared_ptr<engine::HttpStream> DownloadWorker::Request() {
     std::lock_guard lock(_lock);
     if (_cancelled) throw engine::NetworkError("The request was aborted");
-    return _request =
-               std::make_shared<engine::HttpStream>(std::chrono::milliseconds(TIME_OUT), _downloader.Check());
+    const std::chrono::milliseconds timeout(TIME_OUT);
+    _request = std::make_shared<engine::HttpStream>(timeout, _downloader.Check());
+    return _request;
+}
+
+bool DownloadWorker::IsCancelled() {
+    std::lock_guard lock(_lock);
+    return _cancelled;
 }
 
 void DownloadWorker::Run() {
-    for (int left = MAX_RETRY; true; --left) {
+    for (int retriesLeft = MAX_RETRY; retriesLeft >= 0; --retriesLeft) {
         try {
             _Run();
             _task.SetStatus(TaskStatus::SUCCESS);
-            return _downloader.OnDownloadSuccess(*this);
+            _downloader.OnDownloadSuccess(*this);
+            return;
         } catch (const std::exception& error) {
-            const bool cancelled = [this] {
-                std::lock_guard lock(_lock);
-                return _cancelled;
-            }();
+            if (IsCancelled()) {
+                _task.SetStatus(TaskStatus::CANCELLED);
+                _downloader.OnDownloadCancelled(*this);
+                return;
+            }
             // Don't try again if the disk is full: that doesn't change by itself, and the user has to know.
-            if (!cancelled && left > 0 && !Utility::FileUtils::IsDiskFull(&error)) continue;
-            _task.SetStatus(cancelled ? TaskStatus::CANCELLED : TaskStatus::FAILED);
-            return cancelled ? _downloader.OnDownloadCancelled(*this)
-                             : _downloader.OnDownloadFailure(*this, error);
+            const bool hasFailed = retriesLeft == 0 || Utility::FileUtils::IsDiskFull(&error);
+            if (hasFailed) {
+                _task.SetStatus(TaskStatus::FAILED);
+                _downloader.OnDownloadFailure(*this, error);
+                return;
+            }
         }
     }
 }
 
 void DownloadWorker::_Run() {
-    const bool resumable = IsResumable(_task.LocalPath());
-    Attempt attempt{resumable ? _task.LocalPath() : _task.LocalPath() + ".part"};
-    const uint64_t listed = static_cast<uint64_t>(_task.Size());
-    GrowingFile file(attempt.path);
-    if (!resumable) file.Restart();
-    if (file.Size() > 0) {
-        // Report the wait for the disk as verifying, so that a slow disk isn't mistaken for a server that
-        // doesn't respond.
-        _downloader.OnDownloadCheckMD5Begin();
-        const bool kept = file.Sync();
-        _downloader.OnDownloadCheckMD5End();
-        if (!kept) file.Restart();
-    }
+    const bool isResumable = IsResumable(_task.LocalPath());
+    Attempt attempt{.path = isResumable ? _task.LocalPath() : _task.LocalPath() + ".part"};
+    File file(attempt.path);
+    if (!isResumable) file.Truncate();
 
+    if (file.Size() > 0) TruncateIfDamaged(file);
     if (file.Size() > 0) {
-        const auto head = Request();
-        try {
-            head->Open({.method = "HEAD", .url = _task.RemoteUrl(), .secureOnly = true});
-        } catch (const engine::NetworkError& error) {
-            if (error.Status() == 0) throw;
-        }
-        // Some servers don't support HEAD requests. In that case, use the size from the version list.
-        if (head->Status() == 200 && head->Length())
-            attempt.total = *head->Length();
-        else if (listed > 0)
-            attempt.total = listed;
-        else
-            file.Restart();
-        if (file.Size() > attempt.total) file.Restart();
+        const std::optional<uint64_t> total = RequestTotalSize();
+        const bool canContinue = total && file.Size() <= *total;
+        if (!canContinue) file.Truncate();
+        if (total) attempt.total = *total;
     }
-    if (file.Size() < attempt.total) {
-        const auto stream = Request();
-        engine::HttpCall call{.url = _task.RemoteUrl(), .secureOnly = true};
-        if (file.Size() > 0) call.SetRange(file.Size());
-        stream->Open(std::move(call));
-        LoggerUtils::Log("UpdateListDownloader GetResponse " + _task.Key());
-        if (stream->Status() != 200 && stream->Status() != 206) throw std::runtime_error("download failed");
-        // Start the file again if the server sends all of it (offset 0), although only the missing part was
-        // requested.
-        if (stream->Offset() == 0) file.Restart();
-        if (stream->Offset() != file.Size())
-            throw engine::NetworkError("The response begins at the wrong byte");
-        if (file.Size() == 0) attempt.total = stream->Length().value_or(listed);
-        _downloader.OnDownloadProgress(*this, Part(file.Size(), attempt.total));
-        const uint64_t most = listed > 0 ? listed : attempt.total;
-        char piece[PieceSize];
-        while (const size_t count = stream->Read(piece, sizeof piece)) {
-            file.Append(piece, count);
-            // Stop if the file becomes longer than it should be. It's wrong anyway, and might fill the disk.
-            if (file.Size() > most) break;
-            _downloader.OnDownloadProgress(*this, Part(file.Size(), attempt.total));
-        }
-    }
+    // If the total size isn't known yet, `total` is the largest number, so the download starts.
+    if (file.Size() < attempt.total) DownloadRest(file, attempt);
     Verify(attempt);
-    if (!resumable) {
+
+    // A resumable file was written directly to its final path.
+    if (!isResumable) {
         _downloader.OnReplace();
         engine::files::Rename(attempt.path, _task.LocalPath());
     }
     _downloader.OnDownloadProgress(*this, 1);
 }
 
+void DownloadWorker::TruncateIfDamaged(File& file) {
+    // Report the wait for the disk as verifying, so that a slow disk isn't mistaken for a server that doesn't
+    // respond.
+    _downloader.OnDownloadCheckMD5Begin();
+    const bool isIntact = file.Sync();
+    _downloader.OnDownloadCheckMD5End();
+    if (!isIntact) file.Truncate();
+}
+
+std::optional<uint64_t> DownloadWorker::RequestTotalSize() {
+    const auto head = Request();
+    try {
+        head->Open({.method = "HEAD", .url = _task.RemoteUrl(), .secureOnly = true});
+    } catch (const engine::NetworkError& error) {
+        // Servers that don't support HEAD requests respond with an error status. That's handled below.
+        const bool hasResponse = error.Status() != 0;
+        if (!hasResponse) throw;
+    }
+
+    if (head->Status() == 200 && head->Length()) return *head->Length();
+    if (_task.Size() > 0) return static_cast<uint64_t>(_task.Size());
+    return std::nullopt;
+}
+
+std::shared_ptr<engine::HttpStream> DownloadWorker::RequestRest(File& file) {
+    const auto stream = Request();
+    engine::HttpCall call{.url = _task.RemoteUrl(), .secureOnly = true};
+    if (file.Size() > 0) call.SetRange(file.Size());
+    stream->Open(std::move(call));
+    LoggerUtils::Log("UpdateListDownloader GetResponse " + _task.Key());
+    if (stream->Status() != 200 && stream->Status() != 206) throw std::runtime_error("download failed");
+
+    // The server may send the whole file (offset 0), although only the missing part was requested.
+    if (stream->Offset() == 0) file.Truncate();
+    if (stream->Offset() != file.Size()) throw engine::NetworkError("The response begins at the wrong byte");
+    return stream;
+}
+
+void DownloadWorker::DownloadRest(File& file, Attempt& attempt) {
+    const auto stream = RequestRest(file);
+    // If the response contains the whole file, its length is the file's size.
+    const auto listedSize = static_cast<uint64_t>(_task.Size());
+    if (file.Size() == 0) attempt.total = stream->Length().value_or(listedSize);
+    _downloader.OnDownloadProgress(*this, Part(file.Size(), attempt.total));
+
+    const uint64_t maxSize = listedSize > 0 ? listedSize : attempt.total;
+    char piece[PieceSize];
+    while (const size_t count = stream->Read(piece, sizeof piece)) {
+        file.Append(piece, count);
+        // Stop if the file becomes longer than it should be. It's wrong anyway, and might fill the disk.
+        if (file.Size() > maxSize) break;
+        _downloader.OnDownloadProgress(*this, Part(file.Size(), attempt.total));
+    }
+}
+
 void DownloadWorker::Verify(const Attempt& attempt) {
     const uint64_t size = engine::files::Size(attempt.path);
-    const uint64_t listed = static_cast<uint64_t>(_task.Size());
-    const bool whole = size == attempt.total && (listed == 0 || size == listed);
-    bool same = false;
-    if (whole) {
-        _downloader.OnDownloadCheckMD5Begin();
-        same = Utility::FileUtils::CheckFileMD5(attempt.path, _task.Md5());
-        _downloader.OnDownloadCheckMD5End();
+    // This is 0 if the version list doesn't contain the file's size.
+    const auto listedSize = static_cast<uint64_t>(_task.Size());
+    const bool isComplete = size == attempt.total && (listedSize == 0 || size == listedSize);
+    if (!isComplete) {
+        LoggerUtils::LogError("UpdateListDownloader " + _task.Key() + " 文件下载失败");
+        // Keep a file that is too short: if it's a bundle, the next attempt downloads only the rest.
+        const bool isTooShort = size < attempt.total && (listedSize == 0 || size <= listedSize);
+        if (!isTooShort) std::remove(attempt.path.c_str());
+        throw std::runtime_error("download failed");
     }
-    if (same) return;
-    LoggerUtils::LogError("UpdateListDownloader " + _task.Key() + " " +
-                          (whole ? "文件MD5校验失败" : "文件下载失败"));
-    // Keep a file that is too short: if it's a bundle, the next attempt downloads only the rest.
-    if (size >= attempt.total || (listed > 0 && size > listed)) std::remove(attempt.path.c_str());
-    throw std::runtime_error(whole ? "MD5 check failed" : "download failed");
+
+    _downloader.OnDownloadCheckMD5Begin();
+    const bool hasRightChecksum = Utility::FileUtils::CheckFileMD5(attempt.path, _task.Md5());
+    _downloader.OnDownloadCheckMD5End();
+    if (!hasRightChecksum) {
+        LoggerUtils::LogError("UpdateListDownloader " + _task.Key() + " 文件MD5校验失败");
+        std::remove(attempt.path.c_str());
+        throw std::runtime_error("MD5 check failed");
+    }
 }
 
 }  // namespace Telvo::APPFramework::Core

@@ -24,21 +24,25 @@ using Utility::LoggerUtils;
 
 namespace {
 
+/// What an update has to download.
 struct Plan {
     UpdateItems files;
-    int64_t total = 0, update = 0;
+    /// Sizes in bytes: of all files of the new version, and of those to download.
+    int64_t totalSize = 0, updateSize = 0;
 };
 
-Plan MakePlan(const UpdateItems& local, const UpdateItems& network) {
+/// Compares the files on the device with those of the published version.
+Plan MakePlan(const UpdateItems& localFiles, const UpdateItems& publishedFiles) {
     Plan plan;
-    for (const auto& [path, item] : network) {
-        plan.total += item.Size;
-        const UpdateItemInfo* known = local.Find(path);
-        if (known && known->Md5 == item.Md5 && !item.Md5.empty()) continue;
+    for (const auto& [path, item] : publishedFiles) {
+        plan.totalSize += item.Size;
+        const UpdateItemInfo* known = localFiles.Find(path);
+        const bool isUpToDate = known && known->Md5 == item.Md5 && !item.Md5.empty();
+        if (isUpToDate) continue;
         plan.files.Set(path, item);
-        plan.update += item.Size;
+        plan.updateSize += item.Size;
     }
-    LoggerUtils::Log("total update size:" + std::to_string(plan.update));
+    LoggerUtils::Log("total update size:" + std::to_string(plan.updateSize));
     return plan;
 }
 
@@ -47,6 +51,13 @@ Plan MakePlan(const UpdateItems& local, const UpdateItems& network) {
 bool HasDamagedFiles(const UpdateItems& local) {
     return std::any_of(local.begin(), local.end(),
                        [](const auto& entry) { return entry.second.Md5.empty(); });
+}
+
+/// Returns whether the client was shipped with a newer version than the one on the device. A version that
+/// doesn't exist is empty.
+bool IsShippedNewer(const std::string& shippedVersion, const std::string& localVersion) {
+    if (shippedVersion.empty()) return false;
+    return localVersion.empty() || ParseVersion(shippedVersion) > ParseVersion(localVersion);
 }
 
 /// Returns the text of a published version list, without the flag `unfinished` if it's set. This flag marks
@@ -70,44 +81,90 @@ VersionList LoadVersionList(const Protocol::IAssets& package) {
     return list;
 }
 
+/// Returns the subfolders that contain other packages, with a slash at the end. `paths` are the files in a
+/// package's folder.
+std::vector<std::string> FindOtherPackages(const std::vector<std::string>& paths) {
+    // Each package has a version list directly in its folder.
+    const std::string listInSubfolder = std::string("/") + HotfixUpdate::VersionConfig;
+    std::vector<std::string> otherPackages;
+    for (const std::string& path : paths) {
+        if (path.ends_with(listInSubfolder))
+            otherPackages.push_back(path.substr(0, path.size() - listInSubfolder.size() + 1));
+    }
+    return otherPackages;
+}
+
 /// Deletes files that aren't in `kept`, but only those that updates have written: bundles, and ".part" files
 /// that a killed process has left. Skips subfolders with other packages.
 void Clean(const std::string& folder, const UpdateItems& kept) {
     if (kept.Empty()) return;
     const std::vector<std::string> paths = engine::files::List(folder);
-    const std::string list = std::string("/") + HotfixUpdate::VersionConfig;
-    std::vector<std::string> others;
+    const std::vector<std::string> otherPackages = FindOtherPackages(paths);
     for (const std::string& path : paths) {
-        if (path.ends_with(list)) others.push_back(path.substr(0, path.size() - list.size() + 1));
-    }
-    for (const std::string& path : paths) {
-        const bool ours = (path.ends_with(".bundle") || path.ends_with(".part")) &&
-                          std::none_of(others.begin(), others.end(),
-                                       [&](const std::string& other) { return path.starts_with(other); });
-        if (ours && !kept.Has(path)) engine::files::Remove(folder + "/" + path);
+        const bool isFromUpdate = path.ends_with(".bundle") || path.ends_with(".part");
+        if (!isFromUpdate) continue;
+        const bool isInOtherPackage =
+            std::any_of(otherPackages.begin(), otherPackages.end(),
+                        [&](const std::string& subfolder) { return path.starts_with(subfolder); });
+        if (!isInOtherPackage && !kept.Has(path)) engine::files::Remove(folder + "/" + path);
     }
 }
 
 /// Completes an update: deletes files that the new version doesn't have, and saves the new version's list.
 /// Old bundles are kept for now, because the current scene may still need them.
-void CompleteUpdate(const std::string& version, UpdateItems local, const UpdateItems& network,
-                    const std::string& listPath, const std::string& list) {
-    std::vector<std::string> dropped;
-    for (auto& [path, item] : local) {
-        if (network.Has(path) || path.ends_with(".bundle")) continue;
-        dropped.push_back(item.LocalPath);
+void CompleteUpdate(const std::string& oldVersion, UpdateItems oldFiles, const UpdateItems& newFiles,
+                    const std::string& listPath, const std::string& newList) {
+    std::vector<std::string> filesToDelete;
+    for (auto& [path, item] : oldFiles) {
+        const bool isKept = newFiles.Has(path) || path.ends_with(".bundle");
+        if (isKept) continue;
+        filesToDelete.push_back(item.LocalPath);
         item.Md5.clear();
     }
+
     // First save a list in which the files to delete have no checksum. If the process is killed before all of
     // them are deleted, the next update doesn't rely on these files: it downloads those that its version
     // needs.
-    if (!dropped.empty()) Save(listPath, VersionList::Write(version, local, true));
-    for (const std::string& path : dropped) std::remove(path.c_str());
-    Save(listPath, list);
+    if (!filesToDelete.empty()) Save(listPath, VersionList::Write(oldVersion, oldFiles, /*unfinished=*/true));
+    for (const std::string& path : filesToDelete) std::remove(path.c_str());
+    Save(listPath, newList);
+}
+
+/// Returns the folder of the downloaded package that contains `path`, or std::nullopt if there is none.
+/// `path` may be the package's folder itself.
+std::optional<std::string> FindPackageFolder(const std::string& path) {
+    // Go up to the nearest folder with a version list.
+    std::string folder = path;
+    while (!engine::files::Exists(folder + "/" + HotfixUpdate::VersionConfig)) {
+        const bool mayBeInPackage = folder.starts_with(Utility::PathUtils::GetPersistentDataPath(""));
+        if (!mayBeInPackage) return std::nullopt;
+        folder.resize(folder.rfind('/'));
+    }
+    return folder;
+}
+
+/// Returns the text of a package's version list in which the file `path` has no checksum, or none of the
+/// files if `path` is the package's folder. Returns std::nullopt if the list doesn't contain the file.
+std::optional<std::string> MarkInVersionList(const std::string& listPath, const std::string& folder,
+                                             const std::string& path) {
+    VersionList list = VersionList::Parse(engine::files::Read(listPath), "", folder);
+    bool hasMarked = false;
+    for (auto& [name, item] : list.files) {
+        const bool isDamaged = path == folder || path == item.LocalPath;
+        if (!isDamaged) continue;
+        item.Md5.clear();
+        hasMarked = true;
+    }
+    if (!hasMarked) return std::nullopt;
+
+    // Without its catalog, the package can't be used at all. So mark it like one whose update was
+    // interrupted.
+    const bool isUnfinished = list.unfinished || path == folder + "/catalog.json";
+    return VersionList::Write(list.version, list.files, isUnfinished);
 }
 
 /// Updates that were stopped but may still access files, by the folder of their package. Main thread only.
-std::map<std::string, std::weak_ptr<void>> s_stopped;
+std::map<std::string, std::weak_ptr<void>> s_stoppedUpdates;
 
 }  // namespace
 
@@ -132,35 +189,55 @@ public:
     void Sync(size_t files) {
         if (m_error == 0 && syncfs(m_file) != 0) m_error = errno;
         if (m_error != 0) throw engine::FileError::FromErrno(m_error, m_folder);
-        m_safe = files;
+        m_syncedFiles = files;
     }
     bool HasLostData() const { return m_error != 0; }
     /// Returns how many files are certainly stored on the disk: `files` of the last successful Sync() call.
-    size_t SyncedFiles() const { return m_safe; }
+    size_t SyncedFiles() const { return m_syncedFiles; }
 
 private:
     const std::string m_folder;
     const int m_file;
+    /// The `errno` of the first failure, or 0.
     int m_error;
-    size_t m_safe = 0;
+    size_t m_syncedFiles = 0;
 };
 
 /// Paths and addresses of the version lists.
 struct HotfixUpdate::Places {
     /// Path of the version list that was shipped with the client. Empty if the package has no shipped
     /// version.
-    std::string shipped;
-    std::string local, folder, netRoot;
-    /// Text of the published version list, or std::nullopt if it couldn't be downloaded.
-    std::optional<std::string> netText;
+    std::string shippedListPath;
+    /// Path of the version list on the device.
+    std::string localListPath;
+    /// Path and web address of the package's folder.
+    std::string folder, netRoot;
+    /// Text of the published version list, as the server has sent it, or std::nullopt if it couldn't be
+    /// downloaded.
+    std::optional<std::string> publishedText;
 };
 
+/// Result of comparing the version lists. StoreResult() copies it to the members of HotfixUpdate.
 struct HotfixUpdate::CheckResult {
-    std::string version = "0.0.0.0";
-    UpdateItems local, network;
-    int64_t total = 0, update = 0;
-    bool needUpdate = false, unfinished = false, repairs = false;
+    /// Version of the package on the device.
+    std::string localVersion = "0.0.0.0";
+    /// Files on the device, and files of the published version.
+    UpdateItems localFiles, publishedFiles;
+    /// Text of the published version list, without a flag that marks it as unfinished. Empty if it couldn't
+    /// be downloaded.
+    std::string publishedList;
+    /// Sizes in bytes: of all files of the published version, and of those to download.
+    int64_t totalSize = 0, updateSize = 0;
+    bool needUpdate = false, unfinished = false;
+    /// Whether the update only replaces damaged files, because the device has the published version already.
+    bool onlyRepairs = false;
     std::string error;
+};
+
+/// The version list that was shipped with the client. Both members are empty if there is none.
+struct HotfixUpdate::ShippedList {
+    std::string text;
+    VersionList list;
 };
 
 HotfixUpdate::HotfixUpdate(std::shared_ptr<Protocol::IAssets> package) : assets(std::move(package)) {
@@ -180,187 +257,260 @@ engine::Task<> HotfixUpdate::StartStep() {
     else
         co_await engine::NextFrame();
 
-    const auto places = std::make_shared<Places>();
-    places->netRoot = assets->GetUrlPath();
-    places->folder = assets->GetLocal();
-    places->local = m_localPersistentConfigPath = places->folder + "/" + VersionConfig;
-    if (places->netRoot.empty()) {
-        m_isDone = true;
-        co_return;
+    m_listPath = assets->GetLocal() + "/" + VersionConfig;
+    const bool isEverUpdated = !assets->GetUrlPath().empty();
+    if (isEverUpdated) {
+        // The check deletes and writes files in the package's folder, so refuse a folder outside the
+        // persistent data folder.
+        if (StaysInFolder(assets->ResourceDir())) {
+            co_await CheckVersions();
+        } else {
+            m_ErrorMessage = "The package's folder isn't below the folder for persistent data";
+            LoggerUtils::LogError("HotfixUpdate::StartStep error - " + m_ErrorMessage);
+        }
     }
-    // The check deletes and writes files in the package's folder, so refuse a folder outside the persistent
-    // data folder.
-    if (!StaysInFolder(assets->ResourceDir())) {
-        m_ErrorMessage = "The package's folder isn't below the folder for persistent data";
-        LoggerUtils::LogError("HotfixUpdate::StartStep error - " + m_ErrorMessage);
-        m_isDone = true;
-        co_return;
-    }
-    const std::string remote = places->netRoot + "/" + VersionConfig;
-    LoggerUtils::Log("HotfixUpdate::StartStep networkConfigPath:" + remote);
+    m_isDone = true;
+}
+
+HotfixUpdate::Places HotfixUpdate::FindPlaces() const {
+    Places places;
+    places.localListPath = m_listPath;
+    places.folder = assets->GetLocal();
+    places.netRoot = assets->GetUrlPath();
     if (assets->UseLocalConfig())
-        places->shipped = Utility::PathUtils::GetStreamingFilePath("local") + "/" + VersionConfig;
+        places.shippedListPath = Utility::PathUtils::GetStreamingFilePath("local") + "/" + VersionConfig;
+    return places;
+}
+
+engine::Task<> HotfixUpdate::CheckVersions() {
+    Places places = FindPlaces();
+    const std::string remote = places.netRoot + "/" + VersionConfig;
+    LoggerUtils::Log("HotfixUpdate::StartStep networkConfigPath:" + remote);
 
     const auto fetch = std::make_shared<LoadFile>(remote, assets->GetUrlCheck());
     co_await fetch;
     m_ErrorMessage = fetch->ErrorMessage();
     // After an error, ignore the content: it may be an error page instead of a version list.
-    if (m_ErrorMessage.empty()) places->netText = fetch->Content();
+    if (m_ErrorMessage.empty()) places.publishedText = fetch->Content();
 
+    // Wait until no stopped update accesses the package's files any more.
     while (IsReserved()) co_await engine::NextFrame();
-    m_comparison = engine::RunInBackground([places] {
-        CheckResult result;
-        try {
-            CompareVersionLists(*places, result);
-        } catch (const std::exception& error) {
-            result.error = error.what();
-        }
-        return result;
-    });
-    const auto comparison = m_comparison;
+
+    const auto comparison =
+        engine::RunInBackground([places = std::move(places)] { return CompareVersionLists(places); });
+    // Stop() cancels the comparison, or waits for its end.
+    m_comparison = comparison;
     CheckResult result = co_await comparison;
-    m_netConfig = places->netText.value_or("");
     StoreResult(std::move(result));
-    m_isDone = true;
 }
 
-/// Compares the version lists. Runs on another thread, so it uses nothing but its arguments.
-void HotfixUpdate::CompareVersionLists(Places& places, CheckResult& result) {
-    namespace files = engine::files;
-    files::CreateFolder(places.folder);
-    std::string localVersion;
-    if (files::Exists(places.local)) {
-        // Treat a damaged list like a missing one. The files that it contained are then downloaded again.
-        try {
-            VersionList list = VersionList::Parse(files::Read(places.local), places.netRoot, places.folder);
-            if (!list.version.empty()) ParseVersion(list.version);
-            result.version = localVersion = list.version;
-            result.local = std::move(list.files);
-            result.unfinished = list.unfinished;
-        } catch (const std::exception& error) {
-            LoggerUtils::LogError(std::string("The local version list is damaged: ") + error.what());
+/// Compares the version lists. Runs on another thread, so it uses nothing but its argument. If an error ends
+/// the comparison early, the result contains the error and what was found out before.
+HotfixUpdate::CheckResult HotfixUpdate::CompareVersionLists(const Places& places) {
+    CheckResult result;
+    result.publishedList = places.publishedText.value_or("");
+    try {
+        engine::files::CreateFolder(places.folder);
+        std::string localVersion;
+        if (std::optional<VersionList> local = ReadLocalList(places)) {
+            localVersion = local->version;
+            result.localVersion = local->version;
+            result.localFiles = std::move(local->files);
+            result.unfinished = local->unfinished;
         }
+
+        ShippedList shipped;
+        if (!places.shippedListPath.empty()) {
+            shipped = ReadShippedList(places);
+            const std::string& shippedVersion = shipped.list.version;
+            LoggerUtils::Log("HotfixUpdate::StartStep test 1 " + shippedVersion + " " + localVersion);
+            if (IsShippedNewer(shippedVersion, localVersion)) RevertToShipped(places, shipped, result);
+        }
+
+        if (places.publishedText) CompareWithPublished(places, shipped, result);
+    } catch (const std::exception& error) {
+        result.error = error.what();
     }
-    std::string shippedText;
-    VersionList shipped;
-    const auto goBackToShipped = [&] {
-        Remove(places.folder);
-        Save(places.local, RemoveUnfinishedFlag(shippedText, shipped));
-        result.version = shipped.version;
-        result.local = std::move(shipped.files);
-        result.unfinished = false;
-    };
-    if (!places.shipped.empty()) {
-        shippedText = Utility::PathUtils::GetDataFromStreamingAssets(places.shipped).value_or("");
-        if (!shippedText.empty()) shipped = VersionList::Parse(shippedText, places.netRoot, places.folder);
-        LoggerUtils::Log("HotfixUpdate::StartStep test 1 " + shipped.version + " " + localVersion);
-        if (!shipped.version.empty() &&
-            (localVersion.empty() || ParseVersion(shipped.version) > ParseVersion(localVersion)))
-            goBackToShipped();
+    return result;
+}
+
+std::optional<VersionList> HotfixUpdate::ReadLocalList(const Places& places) {
+    if (!engine::files::Exists(places.localListPath)) return std::nullopt;
+    try {
+        const std::string text = engine::files::Read(places.localListPath);
+        VersionList list = VersionList::Parse(text, places.netRoot, places.folder);
+        // Throws if the version is invalid.
+        if (!list.version.empty()) ParseVersion(list.version);
+        return list;
+    } catch (const std::exception& error) {
+        // Treat a damaged list like a missing one. The files that it contained are then downloaded again.
+        LoggerUtils::LogError(std::string("The local version list is damaged: ") + error.what());
+        return std::nullopt;
     }
-    if (!places.netText) return;
-    VersionList list = VersionList::Parse(*places.netText, places.netRoot, places.folder);
-    places.netText = RemoveUnfinishedFlag(*places.netText, list);
-    LoggerUtils::Log("HotfixUpdate::StartStep test 2 " + result.version + " " + list.version);
-    const std::vector<int32_t> version = ParseVersion(list.version);
+}
+
+HotfixUpdate::ShippedList HotfixUpdate::ReadShippedList(const Places& places) {
+    ShippedList shipped;
+    shipped.text = Utility::PathUtils::GetDataFromStreamingAssets(places.shippedListPath).value_or("");
+    if (!shipped.text.empty()) shipped.list = VersionList::Parse(shipped.text, places.netRoot, places.folder);
+    return shipped;
+}
+
+void HotfixUpdate::RevertToShipped(const Places& places, ShippedList& shipped, CheckResult& result) {
+    Remove(places.folder);
+    Save(places.localListPath, RemoveUnfinishedFlag(shipped.text, shipped.list));
+    result.localVersion = shipped.list.version;
+    result.localFiles = std::move(shipped.list.files);
+    result.unfinished = false;
+}
+
+void HotfixUpdate::CompareWithPublished(const Places& places, ShippedList& shipped, CheckResult& result) {
+    VersionList published = VersionList::Parse(*places.publishedText, places.netRoot, places.folder);
+    // Only the client itself marks packages as unfinished, so ignore such a mark in the published list.
+    result.publishedList = RemoveUnfinishedFlag(*places.publishedText, published);
+    LoggerUtils::Log("HotfixUpdate::StartStep test 2 " + result.localVersion + " " + published.version);
+    const std::vector<int32_t> publishedVersion = ParseVersion(published.version);
+
     // If the device has a newer version than the shipped one, but the published version is older than both,
     // the version on the device was withdrawn. So go back to the shipped version.
-    if (!shipped.version.empty() && result.version != shipped.version &&
-        version < ParseVersion(shipped.version))
-        goBackToShipped();
-    const bool isNew = result.version.empty() || version > ParseVersion(result.version);
-    const bool damaged = !isNew && !result.unfinished && HasDamagedFiles(result.local);
-    result.repairs = damaged && version == ParseVersion(result.version);
+    const std::string& shippedVersion = shipped.list.version;
+    const bool isWithdrawn = !shippedVersion.empty() && result.localVersion != shippedVersion &&
+                             publishedVersion < ParseVersion(shippedVersion);
+    if (isWithdrawn) RevertToShipped(places, shipped, result);
+
+    const bool isNew = result.localVersion.empty() || publishedVersion > ParseVersion(result.localVersion);
+    const bool isDamaged = !isNew && !result.unfinished && HasDamagedFiles(result.localFiles);
+    result.onlyRepairs = isDamaged && publishedVersion == ParseVersion(result.localVersion);
     // An interrupted or damaged package is updated to any published version, even to an older one.
-    const bool other = isNew || result.unfinished || damaged;
-    result.network = std::move(list.files);
-    const Plan plan = MakePlan(other ? result.local : result.network, result.network);
-    result.total = plan.total;
-    result.update = plan.update;
-    result.needUpdate = other && !plan.files.Empty();
+    const bool mustUpdate = isNew || result.unfinished || isDamaged;
+
+    result.publishedFiles = std::move(published.files);
+    PlanDownload(mustUpdate, result);
     // If there are files to download, change nothing yet: the old version stays in use until all of them have
     // arrived.
-    if (result.needUpdate || (result.network.Empty() && !result.unfinished)) return;
-    // No files have to be downloaded. If `other` is true, an update was killed before its last step, or the
-    // new version only removes files: complete the update here.
-    if (other) CompleteUpdate(result.version, result.local, result.network, places.local, *places.netText);
+    if (!result.needUpdate) FinishWithoutDownload(places, mustUpdate, result);
+}
+
+void HotfixUpdate::PlanDownload(bool mustUpdate, CheckResult& result) {
+    // Without an update, compare the published list with itself: only the total size is needed then.
+    const UpdateItems& knownFiles = mustUpdate ? result.localFiles : result.publishedFiles;
+    const Plan plan = MakePlan(knownFiles, result.publishedFiles);
+    result.totalSize = plan.totalSize;
+    result.updateSize = plan.updateSize;
+    result.needUpdate = mustUpdate && !plan.files.Empty();
+}
+
+void HotfixUpdate::FinishWithoutDownload(const Places& places, bool mustUpdate, CheckResult& result) {
+    // An empty published list leaves a package that can be used as it is.
+    const bool isPublishedEmpty = result.publishedFiles.Empty();
+    if (isPublishedEmpty && !result.unfinished) return;
+
+    // If the package must be updated although no files are missing, an update was killed before its last
+    // step, or the new version only removes files. Complete the update here.
+    if (mustUpdate)
+        CompleteUpdate(result.localVersion, result.localFiles, result.publishedFiles, places.localListPath,
+                       result.publishedList);
     result.unfinished = false;
-    Clean(places.folder, other ? result.network : result.local);
+    Clean(places.folder, mustUpdate ? result.publishedFiles : result.localFiles);
 }
 
 void HotfixUpdate::StoreResult(CheckResult result) {
-    m_localHightestVersion = std::move(result.version);
-    LocalList = std::move(result.local);
-    NetworkList = std::move(result.network);
-    _totalSize = result.total;
-    _updateSize = result.update;
+    m_localVersion = std::move(result.localVersion);
+    LocalList = std::move(result.localFiles);
+    NetworkList = std::move(result.publishedFiles);
+    m_publishedList = std::move(result.publishedList);
+    _totalSize = result.totalSize;
+    _updateSize = result.updateSize;
     NeedUpdate = result.needUpdate;
     Unfinished = result.unfinished;
-    m_repairs = result.repairs;
-    if (m_ErrorMessage.empty() && (Unfinished || LocalList.Empty())) m_ErrorMessage = result.error;
+    m_onlyRepairs = result.onlyRepairs;
+
+    // A damaged version list counts as an error only if the package on the device can't be used.
+    const bool isPackageUnusable = Unfinished || LocalList.Empty();
+    if (m_ErrorMessage.empty() && isPackageUnusable) m_ErrorMessage = result.error;
+
     if (result.error.empty()) return;
     LoggerUtils::Log("Json 解析失败");
     LoggerUtils::LogError("HotfixUpdate::StartStep error - " + result.error + " \n");
 }
 
 UpdateItems HotfixUpdate::GetUpdateList() {
-    if (m_disk && m_disk->HasLostData()) {
-        // Download the files again that the disk may have lost: all that have arrived since the last
-        // successful Disk::Sync(). Earlier files are safe, and the version list on the device contains
-        // them.
-        for (size_t i = m_disk->SyncedFiles(); i < m_arrived.size(); ++i) {
-            UpdateItemInfo& lost = LocalList[m_arrived[i]];
-            std::remove(lost.LocalPath.c_str());
-            lost.Md5.clear();
-        }
-        m_arrived.clear();
-        m_disk = nullptr;
-    }
+    // An earlier attempt may have noticed that the disk lost downloaded files. Download them again.
+    if (m_disk && m_disk->HasLostData()) DropLostFiles();
+
     Plan plan = MakePlan(LocalList, NetworkList);
-    _totalSize = plan.total;
-    _updateSize = plan.update;
+    _totalSize = plan.totalSize;
+    _updateSize = plan.updateSize;
     CurrentDownloadSize = 0;
     return std::move(plan.files);
 }
 
-engine::Task<bool> HotfixUpdate::SwitchToNewVersion() {
-    constexpr double Patience = 7;
-    const auto fetch =
-        std::make_shared<LoadFile>(assets->GetUrlPath() + "/" + VersionConfig, assets->GetUrlCheck());
-    const auto answered = [fetch] { return !fetch->KeepWaiting(); };
-    const auto wait = engine::UntilOrTimeout(Patience, answered);
-    co_await wait;
-    if (!wait->Result() || !fetch->ErrorMessage().empty()) co_return false;
-    try {
-        VersionList list = VersionList::Parse(fetch->Content(), assets->GetUrlPath(), assets->GetLocal());
-        if (list.files.Empty() || list.version == VersionList::Parse(m_netConfig, "", "").version)
-            co_return false;
-        m_netConfig = RemoveUnfinishedFlag(fetch->Content(), list);
-        NetworkList = std::move(list.files);
-        m_repairs = false;
-    } catch (const std::exception& error) {
-        LoggerUtils::LogError(std::string("The published version list is damaged: ") + error.what());
-        co_return false;
+void HotfixUpdate::DropLostFiles() {
+    // The disk may have lost all files that have arrived since the last successful Disk::Sync(). Earlier
+    // files are safe, and the version list on the device contains them.
+    for (size_t i = m_disk->SyncedFiles(); i < m_arrived.size(); ++i) {
+        UpdateItemInfo& lost = LocalList[m_arrived[i]];
+        std::remove(lost.LocalPath.c_str());
+        lost.Md5.clear();
     }
-    co_return true;
+    m_arrived.clear();
+    m_disk = nullptr;
 }
 
+engine::Task<bool> HotfixUpdate::SwitchToNewVersion() {
+    constexpr double TimeoutSeconds = 7;
+    const auto fetch =
+        std::make_shared<LoadFile>(assets->GetUrlPath() + "/" + VersionConfig, assets->GetUrlCheck());
+    const auto hasAnswer = [fetch] { return !fetch->KeepWaiting(); };
+    const auto wait = engine::UntilOrTimeout(TimeoutSeconds, hasAnswer);
+    co_await wait;
+    const bool hasTimedOut = !wait->Result();
+    if (hasTimedOut || !fetch->ErrorMessage().empty()) co_return false;
+    co_return UseIfNewVersion(fetch->Content());
+}
+
+bool HotfixUpdate::UseIfNewVersion(const std::string& listText) {
+    try {
+        VersionList list = VersionList::Parse(listText, assets->GetUrlPath(), assets->GetLocal());
+        if (list.files.Empty()) return false;
+        const std::string knownVersion = VersionList::Parse(m_publishedList, "", "").version;
+        if (list.version == knownVersion) return false;
+
+        m_publishedList = RemoveUnfinishedFlag(listText, list);
+        NetworkList = std::move(list.files);
+        // The device doesn't have this version yet, so the update no longer only replaces damaged files.
+        m_onlyRepairs = false;
+        return true;
+    } catch (const std::exception& error) {
+        LoggerUtils::LogError(std::string("The published version list is damaged: ") + error.what());
+        return false;
+    }
+}
+
+/// Marks `files` as incomplete in the version list. Returns a function that saves this list on the device.
+/// That function is called just before the first file is replaced.
 std::function<void()> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
-    Unfinished = !m_repairs;
+    // Until the update has succeeded, the package may have files of two versions. An update that only
+    // replaces damaged files brings no other version.
+    Unfinished = !m_onlyRepairs;
+
+    // Until a file has arrived, list it without a checksum.
     for (const auto& [path, item] : files) {
         UpdateItemInfo& known = LocalList[path];
         known = item;
         known.Md5.clear();
     }
+
     // Keep an existing Disk: the operating system reports lost data only once, so a new Disk wouldn't notice
     // an earlier loss.
     if (!m_disk) m_disk = std::make_shared<Disk>(assets->GetLocal());
-    // `text` also lists files that arrived in earlier attempts. Sync() makes sure that they are on the disk
-    // before the list is saved.
-    return [disk = m_disk, files = m_arrived.size(), path = m_localPersistentConfigPath,
-            text = CreateVersionJsonString()] {
-        disk->Sync(files);
-        Save(path, text);
+
+    // The list also contains files that arrived in earlier attempts. Sync() makes sure that they are on the
+    // disk before the list is saved.
+    return [disk = m_disk, fileCount = m_arrived.size(), listPath = m_listPath,
+            listText = CreateVersionJsonString()] {
+        disk->Sync(fileCount);
+        Save(listPath, listText);
     };
 }
 
@@ -374,49 +524,38 @@ void HotfixUpdate::UpdateLocalList(const std::string& key) {
 std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::UpdateLocalFile(bool loadComplete) const {
     // Wait until the files are stored on the disk before saving the version list. Otherwise, listed files
     // could be missing after a power failure.
-    const auto settle = [disk = m_disk, files = m_arrived.size()] { disk->Sync(files); };
-    const std::string& path = m_localPersistentConfigPath;
+    const auto syncFiles = [disk = m_disk, fileCount = m_arrived.size()] { disk->Sync(fileCount); };
+    const std::string& path = m_listPath;
+
     if (!loadComplete) {
-        return engine::RunInBackground([settle, path, text = CreateVersionJsonString()] {
-            settle();
+        // Save the old version's list, with the files that have arrived so far.
+        return engine::RunInBackground([syncFiles, path, text = CreateVersionJsonString()] {
+            syncFiles();
             Save(path, text);
         });
     }
-    return engine::RunInBackground([settle, path, version = m_localHightestVersion, local = LocalList,
-                                    network = NetworkList, text = m_netConfig] {
-        settle();
+
+    // All files have arrived. Complete the update with the published list, `text`.
+    return engine::RunInBackground([syncFiles, path, version = m_localVersion, local = LocalList,
+                                    network = NetworkList, text = m_publishedList] {
+        syncFiles();
         CompleteUpdate(version, local, network, path, text);
     });
 }
 
 std::string HotfixUpdate::CreateVersionJsonString() const {
-    return VersionList::Write(m_localHightestVersion, LocalList, Unfinished);
+    return VersionList::Write(m_localVersion, LocalList, Unfinished);
 }
 
 void HotfixUpdate::MarkDamaged(const std::string& path) {
-    std::string folder = path;
-    while (!engine::files::Exists(folder + "/" + VersionConfig)) {
-        if (!folder.starts_with(Utility::PathUtils::GetPersistentDataPath(""))) return;
-        folder.resize(folder.rfind('/'));
-    }
-    const std::string place = folder + "/" + VersionConfig;
-    // Called by files::Change() below, because an update may want to write the list at the same time. The
-    // update then has to wait until this function returns.
-    const auto markFiles = [&]() -> std::optional<std::string> {
-        VersionList list = VersionList::Parse(engine::files::Read(place), "", folder);
-        bool found = false;
-        for (auto& [name, item] : list.files) {
-            if (path != folder && path != item.LocalPath) continue;
-            item.Md5.clear();
-            found = true;
-        }
-        if (!found) return std::nullopt;
-        // Without its catalog, the package can't be used at all. So mark it like one whose update was
-        // interrupted.
-        const bool unfinished = list.unfinished || path == folder + "/catalog.json";
-        return VersionList::Write(list.version, list.files, unfinished);
-    };
-    engine::CatchAndLog(path, [&] { engine::files::Change(place, markFiles); });
+    const std::optional<std::string> folder = FindPackageFolder(path);
+    if (!folder) return;
+
+    // Read the list inside files::Change(), because an update may want to write it at the same time. The
+    // update then has to wait until the marked list is saved.
+    const std::string listPath = *folder + "/" + VersionConfig;
+    const auto markFiles = [&] { return MarkInVersionList(listPath, *folder, path); };
+    engine::CatchAndLog(path, [&] { engine::files::Change(listPath, markFiles); });
 }
 
 bool HotfixUpdate::IsUnfinished(const Protocol::IAssets& package) {
@@ -443,12 +582,12 @@ void HotfixUpdate::CleanOldBundles() const {
 }
 
 void HotfixUpdate::ReserveFiles(const std::shared_ptr<void>& update) const {
-    s_stopped[assets->GetLocal()] = update;
+    s_stoppedUpdates[assets->GetLocal()] = update;
 }
 
 bool HotfixUpdate::IsReserved() const {
-    const auto found = s_stopped.find(assets->GetLocal());
-    return found != s_stopped.end() && !found->second.expired();
+    const auto found = s_stoppedUpdates.find(assets->GetLocal());
+    return found != s_stoppedUpdates.end() && !found->second.expired();
 }
 
 }  // namespace Telvo::APPFramework::Core

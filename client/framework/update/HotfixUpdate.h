@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "client/framework/CheckProcedure.h"
@@ -93,24 +94,50 @@ private:
     class Disk;
     struct Places;
     struct CheckResult;
+    struct ShippedList;
 
     engine::Task<> StartStep();
-    static void CompareVersionLists(Places& places, CheckResult& result);
+    /// Main part of StartStep(): downloads the published version list, and compares it with the others.
+    engine::Task<> CheckVersions();
+    Places FindPlaces() const;
+    static CheckResult CompareVersionLists(const Places& places);
+    /// Returns the version list on the device, or std::nullopt if there is none or it's damaged.
+    static std::optional<VersionList> ReadLocalList(const Places& places);
+    static ShippedList ReadShippedList(const Places& places);
+    /// Deletes the downloaded package and saves the shipped version list in its place, so that the shipped
+    /// version is in use.
+    static void RevertToShipped(const Places& places, ShippedList& shipped, CheckResult& result);
+    /// Finds out what to download, and stores it in `result`. If no files have to be downloaded, completes
+    /// the update and cleans the package's folder.
+    static void CompareWithPublished(const Places& places, ShippedList& shipped, CheckResult& result);
+    /// Stores in `result` whether files have to be downloaded, and the sizes. `mustUpdate`: whether the
+    /// package on the device must be updated to the published version.
+    static void PlanDownload(bool mustUpdate, CheckResult& result);
+    /// Last step of CompareWithPublished() if no files have to be downloaded. `mustUpdate`: whether the
+    /// package on the device must be updated to the published version.
+    static void FinishWithoutDownload(const Places& places, bool mustUpdate, CheckResult& result);
     void StoreResult(CheckResult result);
+    /// Replaces `NetworkList` by the files in `listText`, a published version list. Returns false and changes
+    /// nothing if the list has the known version, has no files or is damaged.
+    bool UseIfNewVersion(const std::string& listText);
+    /// Deletes the downloaded files that the disk may have lost, so that they are downloaded again.
+    void DropLostFiles();
 
     const std::shared_ptr<Protocol::IAssets> assets;
     /// Version of the package on the device. During an update, the version list on the device still contains
     /// this old version.
-    std::string m_localHightestVersion;
+    std::string m_localVersion;
     int64_t _totalSize = 0, _updateSize = 0;
-    std::string m_localPersistentConfigPath;
-    std::string m_netConfig;
+    /// Path of the version list on the device.
+    std::string m_listPath;
+    /// Text of the published version list.
+    std::string m_publishedList;
     /// The disk that stores the package. Null until BeginUpdate() is called.
     std::shared_ptr<Disk> m_disk;
     /// Keys of the files that have been downloaded since BeginUpdate() created `m_disk`.
     std::vector<std::string> m_arrived;
     /// Whether the device already has the published version, so that an update only replaces damaged files.
-    bool m_repairs = false;
+    bool m_onlyRepairs = false;
     std::string m_ErrorMessage;
     engine::TaskHandle m_check;
     std::shared_ptr<engine::BackgroundWork<CheckResult>> m_comparison;

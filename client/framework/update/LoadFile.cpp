@@ -7,6 +7,8 @@ namespace Telvo::APPFramework::Core {
 bool LoadFile::KeepWaiting() {
     if (m_isDone) return false;
     if (m_request->KeepWaiting()) return true;
+
+    // The request has just ended. Store its result, and release it.
     const engine::HttpAnswer& answer = m_request->Answer();
     if (!answer.Succeeded()) {
         m_ErrorMessage = answer.error;

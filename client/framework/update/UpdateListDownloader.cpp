@@ -12,7 +12,7 @@ namespace Telvo::APPFramework::Core {
 using Utility::LoggerUtils;
 
 UpdateListDownloader::UpdateListDownloader(UpdateItems updateList, engine::AddressCheck check)
-    : _maxWorker(std::clamp(std::thread::hardware_concurrency(), 2u, 4u)),
+    : _maxThreads(std::clamp(std::thread::hardware_concurrency(), 2u, 4u)),
       m_check(std::move(check)),
       _updateList(std::move(updateList)) {}
 
@@ -22,19 +22,24 @@ UpdateListDownloader::~UpdateListDownloader() {
 }
 
 void UpdateListDownloader::Start() {
-    if (_updateList.Empty()) return Finish();
+    if (_updateList.Empty()) {
+        Finish();
+        return;
+    }
     _onAppQuitting = engine::Application::Get().OnQuit.Subscribe([this] {
         LoggerUtils::Log("Shutdown Download");
         Stop();
     });
+
     for (auto& [key, info] : _updateList) _pendingTasks.emplace_back(key, std::move(info));
-    const size_t count = std::min(_maxWorker, _updateList.Count());
+    const size_t threadCount = std::min(_maxThreads, _updateList.Count());
     _updateList.Clear();
+
     // Give each thread its first file now, so that all of them start to download. After a failed download,
     // threads get no new file until another download succeeds.
     std::lock_guard lock(_lock);
-    for (size_t i = 0; i < count; ++i)
-        _threads.emplace_back([this, first = NextWorker()]() mutable { DownloadFiles(std::move(first)); });
+    for (size_t i = 0; i < threadCount; ++i)
+        _threads.emplace_back(&UpdateListDownloader::DownloadFiles, this, NextWorker());
 }
 
 std::unique_ptr<DownloadWorker> UpdateListDownloader::NextWorker() {
@@ -47,10 +52,15 @@ std::unique_ptr<DownloadWorker> UpdateListDownloader::NextWorker() {
 void UpdateListDownloader::DownloadFiles(std::unique_ptr<DownloadWorker> worker) {
     while (true) {
         worker->Run();
+
         std::unique_lock lock(_lock);
+        // A cancelled download is still in the list.
         std::erase(_workers, worker.get());
-        _changed.wait(lock,
-                      [this] { return _isDone || _stopping || (!_pendingTasks.empty() && _failCount == 0); });
+        _changed.wait(lock, [this] {
+            // After a failure, start no other file until a running download has succeeded.
+            const bool canStartNextFile = !_pendingTasks.empty() && _failCount == 0;
+            return _isDone || _stopping || canStartNextFile;
+        });
         if (_isDone || _stopping) return;
         worker = NextWorker();
     }
@@ -68,10 +78,14 @@ void UpdateListDownloader::OnDownloadSuccess(const DownloadWorker& worker) {
     // downloaded again.
     if (OnDownloadSuccessDel) OnDownloadSuccessDel(worker.Task().Key());
     if (_stopping) return;
+
+    // Forget earlier errors. The failed files are tried again.
     _failCount = 0;
     _errorMsg.clear();
     _diskFull = false;
-    if (_pendingTasks.empty() && _workers.empty()) _isDone = true;
+
+    const bool hasAllFiles = _pendingTasks.empty() && _workers.empty();
+    if (hasAllFiles) _isDone = true;
     _changed.notify_all();
 }
 
@@ -81,11 +95,15 @@ void UpdateListDownloader::OnDownloadFailure(const DownloadWorker& worker, const
     std::lock_guard lock(_lock);
     std::erase(_workers, &worker);
     if (_stopping) return;
+
+    // Try the file again later, if another download succeeds.
     _pendingTasks.push_back(worker.Task());
     ++_failCount;
     _errorMsg = exception.what();
     _diskFull = Utility::FileUtils::IsDiskFull(&exception);
     if (OnDownloadFailedDel) OnDownloadFailedDel(worker.Task().Key(), _errorMsg);
+
+    // Give up if no other download is running that could still succeed.
     if (_workers.empty()) _isDone = true;
     _changed.notify_all();
 }
@@ -116,7 +134,9 @@ bool UpdateListDownloader::CancelDownloads() {
     std::lock_guard lock(_lock);
     _stopping = true;
     _changed.notify_all();
-    if (_pendingTasks.empty() && _workers.empty()) return false;
+    const bool hasNothingToCancel = _pendingTasks.empty() && _workers.empty();
+    if (hasNothingToCancel) return false;
+
     _pendingTasks.clear();
     for (DownloadWorker* worker : _workers) worker->Cancel();
     _errorMsg = "Stopped Manually";
@@ -138,19 +158,20 @@ void UpdateListDownloader::Finish() {
 
 void UpdateListDownloader::StopAsync(std::function<void()> onStopEnd) {
     LoggerUtils::Log("UpdateListDownloader Stop");
-    stopAsync.Stop();
-    stopAsync = Utility::App::Instance()->StartTask(rStopAsync(shared_from_this(), std::move(onStopEnd)));
+    _stopTask.Stop();
+    _stopTask = Utility::App::Instance()->StartTask(rStopAsync(shared_from_this(), std::move(onStopEnd)));
 }
 
 engine::Task<> UpdateListDownloader::rStopAsync(std::shared_ptr<UpdateListDownloader> self,
                                                 std::function<void()> onStopEnd) {
     LoggerUtils::Log("UpdateListDownloader rStopAsync");
-    if (self->CancelDownloads()) {
-        const auto idle = [self] {
+    const bool hasCancelled = self->CancelDownloads();
+    if (hasCancelled) {
+        const auto haveAllEnded = [self] {
             std::lock_guard lock(self->_lock);
             return self->_workers.empty();
         };
-        co_await engine::Until(idle);
+        co_await engine::Until(haveAllEnded);
     }
     self->JoinThreads();
     if (onStopEnd) onStopEnd();

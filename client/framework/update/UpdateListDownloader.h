@@ -49,7 +49,7 @@ public:
     /// Returns whether the last error was a full disk.
     bool IsDiskFull() const;
     /// Returns whether a file is being verified.
-    bool Busy() const { return _checkMD5Cnt > 0; }
+    bool Busy() const { return _verifyingCount > 0; }
 
     // --- Called by the workers on their threads
 
@@ -58,8 +58,8 @@ public:
     void OnReplace() {
         if (OnReplaceDel) OnReplaceDel();
     }
-    void OnDownloadCheckMD5Begin() { ++_checkMD5Cnt; }
-    void OnDownloadCheckMD5End() { --_checkMD5Cnt; }
+    void OnDownloadCheckMD5Begin() { ++_verifyingCount; }
+    void OnDownloadCheckMD5End() { --_verifyingCount; }
     void OnDownloadSuccess(const DownloadWorker& worker);
     void OnDownloadFailure(const DownloadWorker& worker, const std::exception& exception);
     void OnDownloadCancelled(const DownloadWorker& worker);
@@ -73,27 +73,32 @@ private:
     bool CancelDownloads();
     void JoinThreads();
     void Finish();
+    /// Cancels all downloads, waits until they have ended, then calls `onStopEnd`.
     static engine::Task<> rStopAsync(std::shared_ptr<UpdateListDownloader> self,
                                      std::function<void()> onStopEnd);
 
-    const size_t _maxWorker;
+    const size_t _maxThreads;
     const engine::AddressCheck m_check;
     /// The files to download. Empty after Start().
     UpdateItems _updateList;
 
     /// Protects the members from here to `_diskFull`.
     mutable std::mutex _lock;
+    /// Notified when a download has ended or all are stopped, for the threads that wait for their next file.
     std::condition_variable _changed;
     std::list<DownloadTask> _pendingTasks;
+    /// The running downloads.
     std::vector<DownloadWorker*> _workers;
+    /// Number of failed downloads since the last success.
     int _failCount = 0;
     std::string _errorMsg;
     bool _diskFull = false;
-    std::atomic<int> _checkMD5Cnt{0};
+    /// Number of files that are being verified.
+    std::atomic<int> _verifyingCount{0};
     std::atomic<bool> _isDone{false}, _stopping{false};
 
     std::vector<std::thread> _threads;
-    engine::TaskHandle stopAsync;
+    engine::TaskHandle _stopTask;
     engine::Subscription _onAppQuitting;
 };
 

@@ -15,11 +15,16 @@ namespace {
 /// Appends a text as a JSON string. Version lists are long and written often, so texts that need no escaping
 /// are copied directly.
 void WriteQuoted(std::string& out, const std::string& text) {
-    const auto plain = [](unsigned char c) { return c >= ' ' && c < 0x7F && c != '"' && c != '\\'; };
-    if (std::all_of(text.begin(), text.end(), plain))
-        out.append(1, '"').append(text).append(1, '"');
-    else
+    const auto needsNoEscaping = [](unsigned char c) {
+        return c >= ' ' && c < 0x7F && c != '"' && c != '\\';
+    };
+    if (std::all_of(text.begin(), text.end(), needsNoEscaping)) {
+        out += '"';
+        out += text;
+        out += '"';
+    } else {
         engine::JsonData(text).WriteTo(out);
+    }
 }
 
 }  // namespace
@@ -27,8 +32,10 @@ void WriteQuoted(std::string& out, const std::string& text) {
 std::vector<int32_t> ParseVersion(const std::string& text) {
     std::vector<int32_t> numbers;
     for (const std::string& part : engine::Split(text, ".")) {
+        // ParseInteger() also accepts signs and white space, which versions can't contain.
         const auto number = engine::ParseInteger<int32_t>(part);
-        if (!number || part.find_first_not_of("0123456789") != part.npos)
+        const bool hasOnlyDigits = part.find_first_not_of("0123456789") == part.npos;
+        if (!number || !hasOnlyDigits)
             throw engine::InvalidArgumentError("\"" + text + "\" isn't a version number");
         numbers.push_back(*number);
     }
@@ -43,21 +50,28 @@ VersionList VersionList::Parse(std::string_view text, const std::string& netRoot
     VersionList list{.version = data.GetValue("version_num", ""),
                      .unfinished = data.GetValue("unfinished", false)};
     const engine::JsonData* contents = data.GetValue("contents");
-    // Reject JSON that has neither files nor a version: it may be a server's error message.
-    if (!contents && list.version.empty())
-        throw engine::InvalidArgumentError("The text isn't a version list");
-    if (!contents) return list;
-    int64_t total = 0;
+    if (!contents) {
+        // Reject JSON that has neither files nor a version: it may be a server's error message.
+        if (list.version.empty()) throw engine::InvalidArgumentError("The text isn't a version list");
+        return list;
+    }
+
+    int64_t totalSize = 0;
     for (const engine::JsonData& entry : contents->Elements()) {
         const std::string path = entry.GetValue("path", "");
         const int64_t size = entry.GetValue("size", int64_t{0});
         if (!StaysInFolder(path))
             throw engine::InvalidArgumentError("The version list contains a path outside its folder");
-        if (size < 0 || __builtin_add_overflow(total, size, &total))
+        // The sizes are added up later, so their sum must fit into an int64_t.
+        const bool isTotalTooLarge = __builtin_add_overflow(totalSize, size, &totalSize);
+        if (size < 0 || isTotalTooLarge)
             throw engine::InvalidArgumentError("The version list contains an impossible file size");
         // Escape the path: names of files may contain characters that have a meaning in addresses.
-        list.files.Set(path, {entry.GetValue("md5", ""), size, path, localRoot + "/" + path,
-                              netRoot + "/" + engine::EscapePath(path)});
+        list.files.Set(path, {.Md5 = entry.GetValue("md5", ""),
+                              .Size = size,
+                              .Path = path,
+                              .LocalPath = localRoot + "/" + path,
+                              .NetPath = netRoot + "/" + engine::EscapePath(path)});
     }
     return list;
 }
@@ -66,8 +80,11 @@ std::string VersionList::Write(const std::string& version, const UpdateItems& fi
     std::string out = "{\"version_num\":";
     WriteQuoted(out, version);
     out += ",\"contents\":[";
+    const char* separator = "";
     for (const auto& [path, item] : files) {
-        out += out.back() == '[' ? "{\"path\":" : ",{\"path\":";
+        out += separator;
+        separator = ",";
+        out += "{\"path\":";
         WriteQuoted(out, path);
         out += ",\"md5\":";
         WriteQuoted(out, item.Md5);

@@ -24,36 +24,42 @@ void LogNotImplemented(const char* operation) {
 
 void PlayerCinevo::OnStarted() {
     Log("[Vask][PlayerCinevo] Start");
-    cinevo = Owner().AddComponent<engine::VideoPlayer>();
-    cinevo->loop = loop;
-    cinevo->SetVolume(volume);
+    m_videoPlayer = Owner().AddComponent<engine::VideoPlayer>();
+    m_videoPlayer->loop = loop;
+    m_videoPlayer->SetVolume(volume);
     // If the object already has an AudioSource, use it: its settings say how far the sound can be heard.
-    if (useOrbixAudio) cinevo->SetOutput(Owner().GetOrAddComponent<engine::AudioSource>());
-    cinevo->event += {this, &PlayerCinevo::OnVideoEvent};
-    if (std::exchange(loadWhenStart, false) || autoPlay) Open();
-    if (cinevo->HasMedia()) return;
-    playWhenLoaded = false;
-    startSeekPos = 0;
+    if (useOrbixAudio) m_videoPlayer->SetOutput(Owner().GetOrAddComponent<engine::AudioSource>());
+    m_videoPlayer->event += {this, &PlayerCinevo::OnVideoEvent};
+
+    const bool shouldOpen = m_openOnStart || autoPlay;
+    m_openOnStart = false;
+    if (shouldOpen) Open();
+
+    // Without a film, drop the requests that were meant for it.
+    if (!m_videoPlayer->HasMedia()) {
+        m_playWhenLoaded = false;
+        m_seekWhenLoaded = 0;
+    }
 }
 
 /// Opens the film at `url` without playing it, because the player may have to seek first.
 void PlayerCinevo::Open() {
     if (url.empty()) return;
-    cinevo->allows = allows;
-    const bool whole = url.front() == '/' || url.find("://") != url.npos;
-    cinevo->Open(whole ? url : ShippedMediaPath() + "/" + url, false);
+    m_videoPlayer->allows = allows;
+    const bool isShippedPath = url.front() != '/' && url.find("://") == url.npos;
+    m_videoPlayer->Open(isShippedPath ? ShippedMediaPath() + "/" + url : url, /*play=*/false);
 }
 
 void PlayerCinevo::Load(const std::string& address) {
     state = MediaState::NOT_READY;
     url = address;
-    shouldPlaying = false;
-    startSeekPos = 0;
-    if (!cinevo) {
-        loadWhenStart = true;
+    m_shouldBePlaying = false;
+    m_seekWhenLoaded = 0;
+    if (!m_videoPlayer) {
+        m_openOnStart = true;
         return;
     }
-    cinevo->Close();
+    m_videoPlayer->Close();
     Open();
 }
 
@@ -63,74 +69,81 @@ void PlayerCinevo::LoadWithSeek(const std::string& address, int64_t positionInMi
 }
 
 void PlayerCinevo::Play() {
-    if (cinevo && cinevo->HasMedia() && cinevo->CanPlay()) {
+    const bool canPlay = m_videoPlayer && m_videoPlayer->HasMedia() && m_videoPlayer->CanPlay();
+    if (canPlay) {
         StartPlaying();
         return;
     }
-    playWhenLoaded = true;
-    if (!cinevo)
-        loadWhenStart = true;
-    else if (!cinevo->HasMedia())
+
+    // Play the film as soon as it has loaded. Open it if that hasn't been done yet.
+    m_playWhenLoaded = true;
+    if (!m_videoPlayer)
+        m_openOnStart = true;
+    else if (!m_videoPlayer->HasMedia())
         Open();
 }
 
 void PlayerCinevo::StartPlaying() {
-    shouldPlaying = true;
-    cinevo->Play();
+    m_shouldBePlaying = true;
+    m_videoPlayer->Play();
 }
 
 void PlayerCinevo::Stop() {
-    playWhenLoaded = shouldPlaying = false;
-    startSeekPos = 0;
-    if (cinevo) cinevo->Stop();
+    m_playWhenLoaded = m_shouldBePlaying = false;
+    m_seekWhenLoaded = 0;
+    if (m_videoPlayer) m_videoPlayer->Stop();
 }
 
 void PlayerCinevo::Pause() {
-    playWhenLoaded = shouldPlaying = false;
-    if (cinevo) cinevo->Pause();
+    m_playWhenLoaded = m_shouldBePlaying = false;
+    if (m_videoPlayer) m_videoPlayer->Pause();
 }
 
 void PlayerCinevo::UnLoad() {
-    loadWhenStart = playWhenLoaded = shouldPlaying = false;
-    startSeekPos = 0;
+    m_openOnStart = m_playWhenLoaded = m_shouldBePlaying = false;
+    m_seekWhenLoaded = 0;
     state = MediaState::NOT_READY;
-    if (cinevo) cinevo->Close();
+    if (m_videoPlayer) m_videoPlayer->Close();
 }
 
 void PlayerCinevo::SeekTo(int32_t position) {
-    if (!cinevo || !cinevo->HasMetadata()) {
-        startSeekPos = position;
+    if (!m_videoPlayer || !m_videoPlayer->HasMetadata()) {
+        m_seekWhenLoaded = position;
         return;
     }
     // Live streams can't seek.
-    if (cinevo->SeekableEnd() <= 0) return;
-    const bool playing = GetCurrentState() == MediaState::PLAYING;
-    if (playing) cinevo->Pause();
-    cinevo->Seek(std::min(position / 1000.0, cinevo->SeekableEnd()));
-    if (playing) cinevo->Play();
+    if (m_videoPlayer->SeekableEnd() <= 0) return;
+
+    const bool wasPlaying = GetCurrentState() == MediaState::PLAYING;
+    if (wasPlaying) m_videoPlayer->Pause();
+    const double seconds = position / 1000.0;
+    m_videoPlayer->Seek(std::min(seconds, m_videoPlayer->SeekableEnd()));
+    if (wasPlaying) m_videoPlayer->Play();
 }
 
 void PlayerCinevo::SetVolume(float value) {
     volume = value;
-    if (cinevo) cinevo->SetVolume(volume);
+    if (m_videoPlayer) m_videoPlayer->SetVolume(volume);
 }
 
 int32_t PlayerCinevo::GetDuration() {
-    if (!cinevo || !cinevo->HasMetadata()) return 0;
-    const double duration = cinevo->Duration();
-    return std::isinf(duration) ? -1 : static_cast<int32_t>(duration * 1000);
+    if (!m_videoPlayer || !m_videoPlayer->HasMetadata()) return 0;
+    const double seconds = m_videoPlayer->Duration();
+    const bool isLiveStream = std::isinf(seconds);
+    return isLiveStream ? -1 : static_cast<int32_t>(seconds * 1000);
 }
 
 int32_t PlayerCinevo::GetCurrentPosition() {
-    return cinevo ? static_cast<int32_t>(cinevo->Time() * 1000) : 0;
+    return m_videoPlayer ? static_cast<int32_t>(m_videoPlayer->Time() * 1000) : 0;
 }
 
 MediaState PlayerCinevo::GetCurrentState() {
-    if (!cinevo) return MediaState::NOT_READY;
+    if (!m_videoPlayer) return MediaState::NOT_READY;
     if (state != MediaState::PLAYING) return state;
-    return cinevo->IsFinished() ? MediaState::END
-           : cinevo->IsPaused() ? MediaState::PAUSED
-                                : MediaState::PLAYING;
+    // `state` remains PLAYING while a film is paused or has ended, so ask the video player.
+    if (m_videoPlayer->IsFinished()) return MediaState::END;
+    if (m_videoPlayer->IsPaused()) return MediaState::PAUSED;
+    return MediaState::PLAYING;
 }
 
 void PlayerCinevo::SetWanosEnable(bool) { LogNotImplemented("SetWanosEnable"); }
@@ -145,39 +158,23 @@ void PlayerCinevo::OnVideoEvent(VideoEvent type, int errorCode) {
     Log("PlayerCinevo VideoEvent eventType=" + engine::EnumName(type));
     switch (type) {
         case VideoEvent::ReadyToPlay:
-            state = MediaState::READY;
-            OnReady.Raise();
-            // Stop here if a handler of OnReady has loaded another film or removed this player.
-            if (!cinevo || state != MediaState::READY) return;
-            if (startSeekPos != 0) SeekTo(std::exchange(startSeekPos, 0));
-            if (std::exchange(playWhenLoaded, false) || autoPlay) {
-                Log("PlayerCinevo play when loaded");
-                StartPlaying();
-            }
+            OnFilmLoaded();
             return;
         case VideoEvent::Started:
             state = MediaState::PLAYING;
             // Copy the next video frame even if the texture isn't visible. A screen may be hidden until
             // playback starts, and would then show an old frame.
-            m_shownPicture = -1;
+            m_mustUpdateCopy = true;
             return;
         case VideoEvent::FirstFrameReady:
             OnVideoFirstFrameReady.Raise();
             return;
         case VideoEvent::FinishedPlaying:
-            shouldPlaying = false;
+            m_shouldBePlaying = false;
             OnEnd.Raise();
             return;
         case VideoEvent::Error:
-            if (cinevo->IsPlaying()) {
-                Log("PlayerCinevo VideoEvent error but still can play, play and ignore");
-                cinevo->Pause();
-                cinevo->Play();
-                return;
-            }
-            state = MediaState::ERROR;
-            shouldPlaying = false;
-            OnVideoError.Raise(errorCode);
+            OnFilmError(errorCode);
             return;
         case VideoEvent::ResolutionChanged:
             OnResize.Raise();
@@ -191,47 +188,91 @@ void PlayerCinevo::OnVideoEvent(VideoEvent type, int errorCode) {
     }
 }
 
+/// Carries out the requests to seek and play that were made while the film was loading.
+void PlayerCinevo::OnFilmLoaded() {
+    state = MediaState::READY;
+    OnReady.Raise();
+    // Stop here if a handler of OnReady has loaded another film or removed this player.
+    if (!m_videoPlayer || state != MediaState::READY) return;
+
+    if (m_seekWhenLoaded != 0) {
+        const int32_t position = std::exchange(m_seekWhenLoaded, 0);
+        SeekTo(position);
+    }
+
+    const bool shouldPlay = m_playWhenLoaded || autoPlay;
+    m_playWhenLoaded = false;
+    if (shouldPlay) {
+        Log("PlayerCinevo play when loaded");
+        StartPlaying();
+    }
+}
+
+void PlayerCinevo::OnFilmError(int errorCode) {
+    // If the film plays in spite of the error, restart playback and don't report the error.
+    if (m_videoPlayer->IsPlaying()) {
+        Log("PlayerCinevo VideoEvent error but still can play, play and ignore");
+        m_videoPlayer->Pause();
+        m_videoPlayer->Play();
+        return;
+    }
+
+    state = MediaState::ERROR;
+    m_shouldBePlaying = false;
+    OnVideoError.Raise(errorCode);
+}
+
 void PlayerCinevo::OnFrame() {
-    cinevo->loop = loop;
+    m_videoPlayer->loop = loop;
     UpdateRenderTarget();
-    const bool stalled = state == MediaState::PLAYING && shouldPlaying && !cinevo->IsPlaying();
-    if (stalled && !m_stalled) Log("PlayerCinevo try to recover playing");
-    m_stalled = stalled;
-    if (stalled) cinevo->Play();
+
+    // If the video player has stopped by itself, try to start it again in each frame, but log that only once.
+    const bool hasStalled = state == MediaState::PLAYING && m_shouldBePlaying && !m_videoPlayer->IsPlaying();
+    if (hasStalled && !m_hadStalled) Log("PlayerCinevo try to recover playing");
+    m_hadStalled = hasStalled;
+    if (hasStalled) m_videoPlayer->Play();
 }
 
 void PlayerCinevo::OnAfterFrame() {
-    const engine::Asset<engine::Texture>& picture = cinevo->Picture();
+    const engine::Asset<engine::Texture>& picture = m_videoPlayer->Picture();
     if (!picture) {
         ReleaseVideoFrame();
         return;
     }
-    if (rt && m_shownPicture == cinevo->PictureCount()) return;
+
+    const bool isUpToDate =
+        m_frameCopy && !m_mustUpdateCopy && m_shownPicture == m_videoPlayer->PictureCount();
+    if (isUpToDate) return;
+
     // Copy video frames only while the texture is visible. If the client runs without a window, copy all of
     // them: the scene is drawn only on request then, and must show the latest frame.
-    const bool fits = rt && rt->Width() == picture->Width() && rt->Height() == picture->Height();
-    if (m_shownPicture >= 0 && fits && engine::render::Window() && !engine::WasShown(*rt)) return;
-    m_shownPicture = cinevo->PictureCount();
-    CopyVideoFrame(picture, rt);
+    const bool hasSameSize =
+        m_frameCopy && m_frameCopy->Width() == picture->Width() && m_frameCopy->Height() == picture->Height();
+    const bool mustCopy = m_mustUpdateCopy || !hasSameSize;
+    if (!mustCopy && engine::render::Window() && !engine::WasShown(*m_frameCopy)) return;
+
+    m_shownPicture = m_videoPlayer->PictureCount();
+    m_mustUpdateCopy = false;
+    CopyVideoFrame(picture, m_frameCopy);
 }
 
-/// Destroys `rt`, the texture with the video frame. Targets that still show it turn dark.
+/// Destroys `m_frameCopy`, the texture with the video frame. Targets that still show it turn dark.
 void PlayerCinevo::ReleaseVideoFrame() {
-    rt.Destroy();
-    rt = nullptr;
+    m_frameCopy.Destroy();
+    m_frameCopy = nullptr;
 }
 
 void PlayerCinevo::OnEnabled() {
-    if (cinevo) cinevo->SetEnabled(true);
+    if (m_videoPlayer) m_videoPlayer->SetEnabled(true);
 }
 
 void PlayerCinevo::OnDisabled() {
-    if (cinevo) cinevo->SetEnabled(false);
+    if (m_videoPlayer) m_videoPlayer->SetEnabled(false);
     ReleaseVideoFrame();
 }
 
 void PlayerCinevo::OnDestroyed() {
-    if (cinevo) cinevo->Remove();
+    if (m_videoPlayer) m_videoPlayer->Remove();
 }
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer::Cinevo

@@ -17,15 +17,32 @@ constexpr const char* PlayerClass = "com.telvo.cloud.media.player.TLCloudMediaPl
 /// If the SDK reports this error code, the actual code is in the listener's next argument.
 constexpr int32_t CodeIsExtra = -10000;
 
-/// Creates a Java listener that calls `note`. The SDK calls listeners on its own threads. It may keep them
-/// longer than the VidmoInstance exists, so they hold only a weak pointer to it.
-template <typename Note>
-JavaObject MakeListener(const Handle& handle, const std::string& name, const std::string& method, Note note) {
-    return JavaObject("com.telvo.cloud.media.player.IMediaPlayer$" + name,
-                      {{method, [record = std::weak_ptr<Instance>(handle), note](const JavaArguments& with) {
-                            if (const Handle held = record.lock()) note(*held, with);
-                            return JavaValue(true);
-                        }}});
+using OnMessage = void (*)(Instance& record, const JavaArguments& arguments);
+
+/// Creates a Java listener of the type `name`, whose only method calls `onMessage`. The SDK calls listeners
+/// on its own threads. It may keep them longer than the VidmoInstance exists, so they hold only a weak
+/// pointer to it.
+JavaObject MakeListener(const Handle& handle, const std::string& name, const std::string& method,
+                        OnMessage onMessage) {
+    const std::weak_ptr<Instance> weakRecord = handle;
+    const auto onCall = [weakRecord, onMessage](const JavaArguments& arguments) {
+        if (const Handle record = weakRecord.lock()) onMessage(*record, arguments);
+        return JavaValue(true);
+    };
+    return JavaObject("com.telvo.cloud.media.player.IMediaPlayer$" + name, {{method, onCall}});
+}
+
+// Handlers for the SDK's messages. Argument 0 is the Java player, the message follows.
+
+void OnPlayerInfo(Instance& record, const JavaArguments& arguments) {
+    record.infoQueue.Add(arguments.At<int32_t>(1));
+}
+void OnPlayerError(Instance& record, const JavaArguments& arguments) {
+    const int32_t code = arguments.At<int32_t>(1);
+    record.errorQueue.Add(code == CodeIsExtra ? arguments.At<int32_t>(2) : code);
+}
+void OnPlayerSei(Instance& record, const JavaArguments& arguments) {
+    record.seiQueue.Add(arguments.At<std::string>(1));
 }
 
 }  // namespace
@@ -33,23 +50,10 @@ JavaObject MakeListener(const Handle& handle, const std::string& name, const std
 Handle IVidmoNativeAndroid::vidmo_init() {
     const auto handle = std::make_shared<VidmoInstance>();
     handle->player = engine::java::New(PlayerClass, engine::java::CurrentActivity());
-    handle->player.Call("setOnInfoListener",
-                        MakeListener(handle, "OnInfoListener", "onInfo",
-                                     [](VidmoInstance& record, const JavaArguments& with) {
-                                         record.infoQueue.Add(with.At<int32_t>(1));
-                                     }));
-    handle->player.Call(
-        "setOnErrorListener",
-        MakeListener(handle, "OnErrorListener", "onError",
-                     [](VidmoInstance& record, const JavaArguments& with) {
-                         const int32_t what = with.At<int32_t>(1);
-                         record.errorQueue.Add(what == CodeIsExtra ? with.At<int32_t>(2) : what);
-                     }));
-    handle->player.Call(
-        "setOnSEIListener",
-        MakeListener(handle, "OnSEIListener", "onSEI", [](VidmoInstance& record, const JavaArguments& with) {
-            record.seiQueue.Add(with.At<std::string>(1));
-        }));
+    handle->player.Call("setOnInfoListener", MakeListener(handle, "OnInfoListener", "onInfo", &OnPlayerInfo));
+    handle->player.Call("setOnErrorListener",
+                        MakeListener(handle, "OnErrorListener", "onError", &OnPlayerError));
+    handle->player.Call("setOnSEIListener", MakeListener(handle, "OnSEIListener", "onSEI", &OnPlayerSei));
     return handle;
 }
 
@@ -118,10 +122,12 @@ int32_t IVidmoNativeAndroid::vidmo_set_yaw_and_pitch(VidmoInstance& record, floa
     return record.player.Call<int32_t>("setYawAndPitch", yaw, pitch);
 }
 int32_t IVidmoNativeAndroid::vidmo_get_video_width(VidmoInstance& record) {
-    return record.videoWidth = record.player.Call<int32_t>("getVideoWidth");
+    record.videoWidth = record.player.Call<int32_t>("getVideoWidth");
+    return record.videoWidth;
 }
 int32_t IVidmoNativeAndroid::vidmo_get_video_height(VidmoInstance& record) {
-    return record.videoHeight = record.player.Call<int32_t>("getVideoHeight");
+    record.videoHeight = record.player.Call<int32_t>("getVideoHeight");
+    return record.videoHeight;
 }
 int32_t IVidmoNativeAndroid::vidmo_create_surface(VidmoInstance& record) {
     return record.player.Call<int32_t>("createSurfaceForOrbix");

@@ -64,36 +64,49 @@ void OrbixVidmo::RequestTextureUpdate() { RunOnRenderThread(UPDATE_TEX); }
 
 void OrbixVidmo::RunOnRenderThread(RenderEvent event) {
     if (!player) return;
-    engine::render::QueueEvent(
-        [](int id, void* handle) {
-            auto& record = *static_cast<Native::VidmoInstance*>(handle);
-            if (id == CREATE_SURFACE_INTERNAL) Native::vidmo_create_surface(record);
-            if (id == UPDATE_TEX) Native::vidmo_update_tex(record);
-        },
-        event, player);
+    const auto handleEvent = [](int id, void* handle) {
+        auto& record = *static_cast<Native::VidmoInstance*>(handle);
+        if (id == CREATE_SURFACE_INTERNAL) Native::vidmo_create_surface(record);
+        if (id == UPDATE_TEX) Native::vidmo_update_tex(record);
+    };
+    engine::render::QueueEvent(handleEvent, event, player);
 }
 
 bool OesTexture::Update(const OrbixVidmo& vidmo) {
     const int32_t name = vidmo.GetOesTex();
     const int32_t width = vidmo.GetVideoWidth(), height = vidmo.GetVideoHeight();
-    if (name <= 0 || width <= 0 || height <= 0) {
-        if (std::exchange(m_failed, true)) return false;
-        m_log(m_texture ? m_who + "Failed to get valid oesTex, skip UpdateExternalTexture"
-                        : engine::Format("Failed to get valid oesTex {0}, skip CreateExternalTexture", name));
+    const bool hasVideo = name > 0 && width > 0 && height > 0;
+    if (!hasVideo) {
+        LogMissingVideo(name);
         return false;
     }
-    m_failed = false;
-    const bool resized = m_texture && (m_texture->Width() != width || m_texture->Height() != height);
-    if (resized) m_log(m_who + engine::Format("Video Size Changed to {0}x {1}", width, height));
-    if (m_texture && !resized && m_name == name) return true;
-    m_name = name;
-    if (m_texture) {
-        m_texture->SetNative(static_cast<uint32_t>(name), width, height);
-    } else {
+    m_hasLoggedMissingVideo = false;
+
+    if (!m_texture) {
+        m_nativeName = name;
         m_log(m_who + "CreateExternalTexture for oestex");
         m_texture = engine::Texture::FromNative(static_cast<uint32_t>(name), width, height);
+        return true;
+    }
+
+    const bool isResized = m_texture->Width() != width || m_texture->Height() != height;
+    if (isResized) m_log(m_who + engine::Format("Video Size Changed to {0}x {1}", width, height));
+    if (isResized || m_nativeName != name) {
+        m_nativeName = name;
+        m_texture->SetNative(static_cast<uint32_t>(name), width, height);
     }
     return true;
+}
+
+void OesTexture::LogMissingVideo(int32_t name) {
+    // Update() is called in each frame, so log only the first failure.
+    if (m_hasLoggedMissingVideo) return;
+    m_hasLoggedMissingVideo = true;
+
+    if (m_texture)
+        m_log(m_who + "Failed to get valid oesTex, skip UpdateExternalTexture");
+    else
+        m_log(engine::Format("Failed to get valid oesTex {0}, skip CreateExternalTexture", name));
 }
 
 void OesTexture::Destroy() {

@@ -81,11 +81,15 @@ public:
     void Destroy();
 
 private:
+    /// `name`: the texture's OpenGL name that the player has returned.
+    void LogMissingVideo(int32_t name);
+
     std::string m_who;
     Log m_log;
     engine::Asset<engine::Texture> m_texture;
-    int32_t m_name = 0;
-    bool m_failed = false;
+    /// OpenGL name of the player's texture.
+    int32_t m_nativeName = 0;
+    bool m_hasLoggedMissingVideo = false;
 };
 
 }  // namespace Vidmo

@@ -7,10 +7,13 @@ void Player::OnStarted() {
 }
 
 int32_t Player::OpenUrl(const std::string& url) {
-    tempUrl = url;
-    isVideoStartRendering = isWanosEnabled = false;
+    m_lastUrl = url;
+    m_hasStartedRendering = false;
+    isWanosEnabled = false;
+    // An OrbixVidmo can't play again after Stop(), so take a new one.
     if (!vidmo || !vidmo->GetPlayer()) vidmo = std::make_unique<OrbixVidmo>();
     if (isExternalTex) vidmo->RequestSurface();
+    // The option "vn" turns the video off.
     vidmo->SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "vn", disableVideo ? 1 : 0);
     return vidmo->OpenUrl(url);
 }
@@ -18,32 +21,35 @@ int32_t Player::OpenUrl(const std::string& url) {
 int32_t Player::Stop() {
     m_resumeWhenEnabled = false;
     if (vidmo) vidmo->Stop();
-    texOES.Destroy();
-    isVideoStartRendering = false;
+    m_sdkTexture.Destroy();
+    m_hasStartedRendering = false;
     return 0;
 }
 
 int32_t Player::Pause() {
     m_resumeWhenEnabled = false;
-    return GetDuration() > 0 ? vidmo->Pause() : Stop();
+    if (HasDuration()) return vidmo->Pause();
+    return Stop();
 }
 
 int32_t Player::Resume() {
-    if (GetDuration() > 0) return vidmo->Resume();
-    OpenUrl(tempUrl);
+    if (HasDuration()) return vidmo->Resume();
+    OpenUrl(m_lastUrl);
     return 0;
 }
 
 int32_t Player::SeekTo(int32_t time) {
-    if (GetDuration() > 0) return vidmo->SeekTo(time);
+    if (HasDuration()) return vidmo->SeekTo(time);
+    // A stream of unknown length can't seek. Open it again instead.
     Stop();
-    OpenUrl(tempUrl);
+    OpenUrl(m_lastUrl);
     return 0;
 }
 
 int32_t Player::SetYawAndPitch(float yaw, float pitch) {
-    const bool sound = yaw >= 0 && yaw <= 360 && pitch >= -90 && pitch <= 90;
-    return sound && vidmo ? vidmo->SetYawAndPitch(yaw, pitch) : -1;
+    const bool isInRange = yaw >= 0 && yaw <= 360 && pitch >= -90 && pitch <= 90;
+    if (!isInRange || !vidmo) return -1;
+    return vidmo->SetYawAndPitch(yaw, pitch);
 }
 
 void Player::EnableWanos(bool enable) {
@@ -57,24 +63,34 @@ void Player::SetWanosConfig(const std::string& config) {
 
 void Player::OnDisabled() {
     const int32_t status = GetStatus();
+    const bool isPlaying = status == STATE_STARTED;
     // Also pause films that are still being prepared, since they would start to play by themselves.
-    if (status < STATE_ASYNC_PREPARING || status > STATE_STARTED) return;
+    const bool willPlay = status == STATE_ASYNC_PREPARING || status == STATE_PREPARED;
+    if (!isPlaying && !willPlay) return;
+
+    // Set the flag after the call of Pause(), which resets it.
     Pause();
     m_resumeWhenEnabled = true;
 }
 
 void Player::OnEnabled() {
-    if (std::exchange(m_resumeWhenEnabled, false)) Resume();
+    if (!m_resumeWhenEnabled) return;
+    m_resumeWhenEnabled = false;
+    Resume();
 }
 
 void Player::OnDestroyed() { Stop(); }
 
 void Player::OnFrame() {
     if (!vidmo || !vidmo->GetPlayer()) return;
-    if (isExternalTex && isVideoStartRendering) ShowVideoFrame();
-    const auto sei = vidmo->GetSEI();
-    const int32_t error = vidmo->GetErrorCode(), info = vidmo->GetInfo();
-    if (info == MSG_VIDEO_RENDERING_START) isVideoStartRendering = true;
+    if (isExternalTex && m_hasStartedRendering) ShowVideoFrame();
+
+    // Take one message of each kind per frame.
+    const std::optional<std::string> sei = vidmo->GetSEI();
+    const int32_t error = vidmo->GetErrorCode();
+    const int32_t info = vidmo->GetInfo();
+    if (info == MSG_VIDEO_RENDERING_START) m_hasStartedRendering = true;
+
     if (sei && seiListener) seiListener->OnSEI(*sei);
     if (error != 0 && errorListener) errorListener->OnError(error);
     if (info != 0 && infoListener) infoListener->OnInfo(info);
@@ -82,10 +98,10 @@ void Player::OnFrame() {
 
 void Player::ShowVideoFrame() {
     vidmo->RequestTextureUpdate();
-    if (!texOES.Update(*vidmo)) return;
+    if (!m_sdkTexture.Update(*vidmo)) return;
     for (const engine::Ref<engine::Renderer>& renderer : rendererList) {
         const auto material = renderer ? renderer->SharedMaterial() : nullptr;
-        if (material) material->SetTexture("_MainTex", texOES.Texture());
+        if (material) material->SetTexture("_MainTex", m_sdkTexture.Texture());
     }
 }
 

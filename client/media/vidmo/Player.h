@@ -57,7 +57,7 @@ public:
     void SetWanosConfig(const std::string& config);
     /// Sets whether to play only the sound, without decoding the video. Takes effect with the next OpenUrl().
     void DisableVideo(bool disable) { disableVideo = disable; }
-    const std::string& GetUrl() const { return tempUrl; }
+    const std::string& GetUrl() const { return m_lastUrl; }
     void SetOrbixVidmoSEIListener(std::shared_ptr<OrbixVidmoSEIListener> listener) {
         seiListener = std::move(listener);
     }
@@ -79,12 +79,16 @@ public:
                          (), ())
 
 private:
+    /// Returns whether a film of known length is open. Only such a film can pause, resume and seek.
+    bool HasDuration() const { return GetDuration() > 0; }
     void ShowVideoFrame();
 
     std::unique_ptr<OrbixVidmo> vidmo;
-    OesTexture texOES{"", [](const std::string& line) { engine::LogInfo("{0}", line); }};
-    std::string tempUrl;
-    bool isVideoStartRendering = false, isWanosEnabled = false, m_resumeWhenEnabled = false;
+    OesTexture m_sdkTexture{"", [](const std::string& line) { engine::LogInfo("{0}", line); }};
+    /// The address that was last passed to OpenUrl().
+    std::string m_lastUrl;
+    /// `m_hasStartedRendering`: whether the SDK's player has started to draw video frames.
+    bool m_hasStartedRendering = false, isWanosEnabled = false, m_resumeWhenEnabled = false;
     std::shared_ptr<OrbixVidmoSEIListener> seiListener;
     std::shared_ptr<OrbixVidmoErrorListener> errorListener;
     std::shared_ptr<OrbixVidmoInfoListener> infoListener;

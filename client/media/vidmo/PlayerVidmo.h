@@ -10,7 +10,7 @@ class PlayerVidmo : public VidmoPlayer {
 public:
     PlayerVidmo();
 
-    engine::Asset<engine::Texture> GetVideoTexture() override { return renderTexture; }
+    engine::Asset<engine::Texture> GetVideoTexture() override { return m_videoFrame; }
 
     void OnDisabled() override;
 
@@ -24,9 +24,9 @@ private:
     /// Tells the SDK's player from which direction the screen's sound reaches the listener.
     void updateYawAndPitch();
 
-    ::Vidmo::OesTexture texOES;
+    ::Vidmo::OesTexture m_sdkTexture;
     engine::Asset<engine::Material> material;
-    engine::Asset<engine::RenderTexture> renderTexture;
+    engine::Asset<engine::RenderTexture> m_videoFrame;
 };
 
 class VidmoProvider : public Protocol::IMediaPlayerProvider {

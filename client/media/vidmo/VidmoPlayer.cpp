@@ -19,9 +19,9 @@ namespace {
 
 /// SeekTo() does nothing if the film is at most this many milliseconds away from the new position, because a
 /// seek interrupts the film.
-constexpr int32_t Near = 1000;
+constexpr int32_t NearMilliseconds = 1000;
 /// The SDK's error code for a film that can't be found.
-constexpr int32_t CantRead = -1004;
+constexpr int32_t FilmNotFound = -1004;
 
 }  // namespace
 
@@ -34,7 +34,7 @@ int32_t VidmoPlayer::Status() const { return vidmo ? vidmo->GetStatus() : STATE_
 VidmoPlayer::OrbixVidmo& VidmoPlayer::GetOrCreatePlayer() {
     if (!vidmo) {
         vidmo = std::make_unique<OrbixVidmo>();
-        vidmo->EnableWanos(wanosEnable);
+        vidmo->EnableWanos(m_hasSpatialSound);
         vidmo->SetVolume(volume);
         vidmo->SetLooping(loop);
         LogIfVideo("initVidmo");
@@ -45,53 +45,65 @@ VidmoPlayer::OrbixVidmo& VidmoPlayer::GetOrCreatePlayer() {
 /// Destroys the SDK's player. If it was seeking, stores the position, so that the next player seeks there.
 void VidmoPlayer::DestroyPlayer() {
     vidmo = nullptr;
-    if (std::exchange(seeking, false) && pendingSeekPos < 0) pendingSeekPos = seekingPos;
-    seekingPos = -1;
+    const bool hasNewerSeek = pendingSeekPos >= 0;
+    if (m_isSeeking && !hasNewerSeek) pendingSeekPos = m_seekTarget;
+    m_isSeeking = false;
+    m_seekTarget = -1;
 }
 
 // --- Opening
 
 void VidmoPlayer::Load(const std::string& address) {
     Log("Load " + engine::WithoutSecrets(address));
-    BeginLoad(address, false);
+    BeginLoad(address, /*createsPlayer=*/false);
 }
 
 void VidmoPlayer::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
     Log(Format("LoadWithSeek {0} millsecond {1}", engine::WithoutSecrets(address), positionInMilliSeconds));
-    BeginLoad(address, true);
-    m_start = positionInMilliSeconds;
+    BeginLoad(address, /*createsPlayer=*/true);
+    m_startPosition = positionInMilliSeconds;
 }
 
-void VidmoPlayer::BeginLoad(const std::string& address, bool makesPlayer) {
+/// Lets the next OnFrame() open the film. `createsPlayer`: whether to create the SDK's player now if there is
+/// none.
+void VidmoPlayer::BeginLoad(const std::string& address, bool createsPlayer) {
     url = address;
-    isFirst = false;
+    // OnVideoFirstFrameReady hasn't been raised for this film yet.
+    m_hasReportedFirstFrame = false;
+
     // Keep the SDK's player if it hasn't opened a film yet: the caller may have set its options for this
     // film, for example with SetMaxProbeSize().
-    const bool used = vidmo && Status() != STATE_IDLE && Status() != STATE_INITIALIZED;
-    if (used) DestroyPlayer();
-    if (used || makesPlayer) GetOrCreatePlayer();
+    const bool hasOpenedFilm = vidmo && Status() != STATE_IDLE && Status() != STATE_INITIALIZED;
+    if (hasOpenedFilm) DestroyPlayer();
+    if (hasOpenedFilm || createsPlayer) GetOrCreatePlayer();
+
     ClearRequests();
     pendingLoad = true;
-    needPause = !autoPlay;
+    m_pauseWhenPrepared = !autoPlay;
 }
 
 void VidmoPlayer::ClearRequests() {
-    m_start.reset();
+    m_startPosition.reset();
     m_copying.Stop();
-    seeking = pendingLoad = pendingPlay = pendingPause = callingPlay = callingPause = needPause = false;
+    pendingLoad = pendingPlay = pendingPause = m_pauseWhenPrepared = false;
+    m_isSeeking = m_isResuming = m_isPausing = false;
     playOnEnable = playOnResume = false;
-    pendingSeekPos = seekingPos = -1;
+    pendingSeekPos = m_seekTarget = -1;
 }
 
 void VidmoPlayer::OpenFilm() {
-    const std::string address =
-        url.empty() || url.find("://") != url.npos ? url : ShippedMediaPath() + "/" + url;
+    const bool isShippedPath = !url.empty() && url.find("://") == url.npos;
+    const std::string address = isShippedPath ? ShippedMediaPath() + "/" + url : url;
     Log("HandleUrl " + engine::WithoutSecrets(url));
+    if (address.empty()) return;
+
     // If this film is already being copied, let the copying finish. OpenFilm() is called again if Play() is
     // called in the meantime, because the film isn't open yet.
-    if (address.empty() || (m_copying.Running() && m_copied == address)) return;
+    const bool isBeingCopied = m_copying.Running() && m_copiedAddress == address;
+    if (isBeingCopied) return;
+
     m_copying.Stop();
-    m_copied = address;
+    m_copiedAddress = address;
     if (address.starts_with(ShippedMediaPath()))
         m_copying = StartTask(DownloadStreamingVideoAndLoad(address));
     else
@@ -100,35 +112,39 @@ void VidmoPlayer::OpenFilm() {
 
 /// Copies a shipped film and opens the copy: the SDK's player can't read files in the application's package.
 engine::Task<> VidmoPlayer::DownloadStreamingVideoAndLoad(std::string address) {
-    const auto fail = [this](std::string_view error) {
-        LoggerUtils::LogError(Format("[Vask] [{0}] DownloadStreamingVideo error:{1}", m_name, error), m_name);
-        OnVideoError.Raise(CantRead);
-    };
     address = engine::Trim(address);
     LogIfVideo("DownloadStreamingVideo url:" + address);
     const std::string name = address.substr(address.rfind('/') + 1);
-    if (name.empty() || name == "." || name == "..") {
-        fail("the address doesn't end with a file name");
+    const bool isFileName = !name.empty() && name != "." && name != "..";
+    if (!isFileName) {
+        OnDownloadFailed("the address doesn't end with a file name");
         co_return;
     }
+
     const auto request = engine::HttpRequest::Send({.url = address});
     co_await request;
     if (!request->Answer().Succeeded()) {
-        fail(request->Answer().error);
+        OnDownloadFailed(request->Answer().error);
         co_return;
     }
-    const std::string copy = engine::folders::Persistent() + "/Data/" + name;
-    const auto write =
-        engine::RunInBackground([request, copy] { engine::files::Write(copy, request->Answer().body); });
-    co_await write;
-    OpenUrlInternal("file://" + copy);
+
+    const std::string copyPath = engine::folders::Persistent() + "/Data/" + name;
+    const auto writeCopy = engine::RunInBackground(
+        [request, copyPath] { engine::files::Write(copyPath, request->Answer().body); });
+    co_await writeCopy;
+    OpenUrlInternal("file://" + copyPath);
+}
+
+void VidmoPlayer::OnDownloadFailed(std::string_view error) {
+    LoggerUtils::LogError(Format("[Vask] [{0}] DownloadStreamingVideo error:{1}", m_name, error), m_name);
+    OnVideoError.Raise(FilmNotFound);
 }
 
 void VidmoPlayer::OpenUrlInternal(const std::string& address) {
     LogIfVideo("OpenUrlInternal");
     OrbixVidmo& player = GetOrCreatePlayer();
     OnOpening();
-    if (m_start) player.SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "seek-at-start", *m_start);
+    if (m_startPosition) player.SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "seek-at-start", *m_startPosition);
     LogIfVideo("CreateAndroidSurface");
     player.RequestSurface();
     player.OpenUrl(address);
@@ -147,30 +163,38 @@ void VidmoPlayer::UnLoad() {
 void VidmoPlayer::CloseFilm() {
     DestroyPlayer();
     ClearRequests();
-    isVideoStartRendering = false;
+    m_hasStartedRendering = false;
 }
 
 // --- Playing and pausing. The last request counts.
+//
+// After a call of Resume() or Pause(), the SDK's player keeps its old status for a while. During that time,
+// `m_isResuming` or `m_isPausing` is true. New requests wait in `pendingPlay` and `pendingPause`, until
+// ApplyPlayRequests() can pass them on.
 
 void VidmoPlayer::Play() {
     Log("Play");
     const int32_t status = Status();
-    if (status <= STATE_INITIALIZED && url.empty()) return;
-    needPause = pendingPause = false;
+    const bool hasOpenedFilm = status > STATE_INITIALIZED;
+    if (!hasOpenedFilm && url.empty()) return;
+
+    m_pauseWhenPrepared = pendingPause = false;
     switch (status) {
         case STATE_IDLE:
         case STATE_INITIALIZED:
             pendingLoad = true;
             return;
         case STATE_STARTED:
-            pendingPlay = callingPause;
+            // The film is playing. But if a pause is about to take effect, resume the film after that.
+            pendingPlay = m_isPausing;
             return;
         case STATE_PAUSED:
             pendingPlay = true;
             return;
         case STATE_COMPLETED:
         case STATE_END:
-            Seek(0, true);
+            // Seeking back from the end starts the film again.
+            Seek(0, /*alsoNear=*/true);
             return;
     }
 }
@@ -182,40 +206,47 @@ void VidmoPlayer::Pause() {
         case STATE_IDLE:
         case STATE_INITIALIZED:
         case STATE_ASYNC_PREPARING:
-            needPause = true;
+            // OnPrepared() will pause the film.
+            m_pauseWhenPrepared = true;
             return;
         case STATE_PREPARED:
-            // The film is about to start by itself. Pause it as soon as it has started.
-            needPause = pendingPause = true;
+            // The film is about to start by itself. If OnPrepared() has already run, ApplyPlayRequests()
+            // pauses the film as soon as it has started.
+            m_pauseWhenPrepared = pendingPause = true;
             return;
         case STATE_STARTED:
             pendingPause = true;
             return;
         case STATE_PAUSED:
-            pendingPause = callingPlay;
+            // The film is paused. But if it is about to resume, pause it again after that.
+            pendingPause = m_isResuming;
             return;
         case STATE_COMPLETED:
         case STATE_END:
             // Seeking back from the end starts the film again. Pause it as soon as it has started.
             pendingPause = true;
-            Seek(0, true);
+            Seek(0, /*alsoNear=*/true);
             return;
     }
 }
 
+/// Resumes or pauses the SDK's player if that was requested and its status allows it.
 void VidmoPlayer::ApplyPlayRequests() {
     if (vidmo->GetStatus() == STATE_PAUSED) {
-        callingPause = false;
-        if (std::exchange(pendingPlay, false)) {
-            callingPlay = true;
+        m_isPausing = false;
+        if (pendingPlay) {
+            pendingPlay = false;
+            m_isResuming = true;
             LogIfAudio("Update call Resume");
             vidmo->Resume();
         }
     }
+
     if (vidmo->GetStatus() == STATE_STARTED) {
-        callingPlay = false;
-        if (std::exchange(pendingPause, false)) {
-            callingPause = true;
+        m_isResuming = false;
+        if (pendingPause) {
+            pendingPause = false;
+            m_isPausing = true;
             LogIfAudio("Update call Pause");
             vidmo->Pause();
         }
@@ -224,100 +255,150 @@ void VidmoPlayer::ApplyPlayRequests() {
 
 // --- Pausing while disabled or in the background, and resuming afterwards
 
-void VidmoPlayer::Suspend(const char* event, bool& playAfterwards) {
-    const int32_t status = Status();
-    switch (status) {
+/// Pauses the film because the component was disabled or the application is in the background. If the film is
+/// still loading, destroys the SDK's player instead. Returns whether the film should play when that is over,
+/// or null if nothing has changed about that. `event`: what has happened, for the log.
+std::optional<bool> VidmoPlayer::Suspend(const char* event) {
+    switch (Status()) {
         case STATE_INITIALIZED:
             DestroyPlayer();
-            return;
+            return std::nullopt;
         case STATE_ASYNC_PREPARING:
         case STATE_PREPARED:
-            DestroyPlayer();
-            playAfterwards = !needPause;
-            // If the film should play, OnEnabled() or OnPause() will call Play(), which loads it again. If it
-            // should stay paused, nobody calls Play(). So request the loading here, because the caller of
-            // Load() is still waiting for OnReady.
-            pendingLoad = needPause;
-            return;
+            return SuspendLoading();
         case STATE_STARTED:
-            if (!callingPause) break;
-            playAfterwards = std::exchange(pendingPlay, false);
-            return;
+            return SuspendPlayback(event, /*isPlaying=*/true);
         case STATE_PAUSED:
-            if (callingPlay) break;
-            playAfterwards = std::exchange(pendingPlay, false);
-            return;
+            return SuspendPlayback(event, /*isPlaying=*/false);
         default:
-            return;
+            return std::nullopt;
     }
-    LogIfAudio(Format("{0} {1}", event, status == STATE_STARTED ? "STATE_STARTED" : "STATE_PAUSED"));
-    callingPlay = pendingPlay = false;
-    callingPause = true;
+}
+
+/// Destroys the SDK's player while it's loading a film. Returns whether the film should play afterwards.
+bool VidmoPlayer::SuspendLoading() {
+    DestroyPlayer();
+    // If the film should play, OnEnabled() or OnPause() will call Play(), which loads it again. If it should
+    // stay paused, nobody calls Play(). So request the loading here, because the caller of Load() is still
+    // waiting for OnReady.
+    pendingLoad = m_pauseWhenPrepared;
+    return !m_pauseWhenPrepared;
+}
+
+/// Pauses a film that has loaded. `isPlaying`: whether the SDK's player is playing it, and not paused. See
+/// Suspend() for the result.
+std::optional<bool> VidmoPlayer::SuspendPlayback(const char* event, bool isPlaying) {
+    // Consider calls that the SDK's player hasn't carried out yet.
+    const bool isOrWillBePaused = isPlaying ? m_isPausing : !m_isResuming;
+    if (isOrWillBePaused) {
+        // If Play() was called after the pause, carry that out later.
+        return std::exchange(pendingPlay, false);
+    }
+
+    LogIfAudio(Format("{0} {1}", event, isPlaying ? "STATE_STARTED" : "STATE_PAUSED"));
+    m_isResuming = pendingPlay = false;
+    m_isPausing = true;
     vidmo->Pause();
+
     // Resume the film later, unless it was about to be paused anyway.
-    if (!std::exchange(pendingPause, false) && !needPause) playAfterwards = true;
+    const bool hasPauseRequest = pendingPause || m_pauseWhenPrepared;
+    pendingPause = false;
+    if (hasPauseRequest) return std::nullopt;
+    return true;
 }
 
 void VidmoPlayer::OnDisabled() {
     LogIfVideo(Format("OnDisable state={0}", Status()));
+    // If the film is still being copied, open it again when the component is enabled.
     if (m_copying.Running()) {
         m_copying.Stop();
         pendingLoad = true;
     }
-    Suspend("OnDisable", playOnEnable);
+    playOnEnable = Suspend("OnDisable").value_or(playOnEnable);
+
     // A disabled component doesn't get OnPause() when the application resumes. So let OnEnabled() start
     // playback.
-    playOnEnable |= std::exchange(playOnResume, false);
+    if (playOnResume) playOnEnable = true;
+    playOnResume = false;
 }
 
 void VidmoPlayer::OnEnabled() {
     LogIfVideo(Format("OnEnable state={0}", Status()));
-    if (std::exchange(playOnEnable, false)) Play();
+    if (!playOnEnable) return;
+    playOnEnable = false;
+    Play();
 }
 
 void VidmoPlayer::OnPause(bool paused) {
     LogIfVideo(Format("OnApplicationPause pause={0} state={1}", paused, Status()));
     if (!paused) {
-        if (std::exchange(playOnResume, false)) Play();
+        const bool shouldPlay = std::exchange(playOnResume, false);
+        if (shouldPlay) Play();
         return;
     }
-    Suspend("OnApplicationPause", playOnResume);
-    // If the film isn't open yet, pause it as soon as it is prepared.
-    if ((pendingLoad || m_copying.Running()) && !needPause) needPause = playOnResume = true;
+
+    playOnResume = Suspend("OnApplicationPause").value_or(playOnResume);
+    // If the film isn't open yet, pause it as soon as it is prepared, and play it when the application
+    // resumes.
+    const bool willOpen = pendingLoad || m_copying.Running();
+    if (willOpen && !m_pauseWhenPrepared) m_pauseWhenPrepared = playOnResume = true;
 }
 
 // --- Seeking
 
-void VidmoPlayer::SeekTo(int32_t time) { Seek(time, false); }
+void VidmoPlayer::SeekTo(int32_t time) { Seek(time, /*alsoNear=*/false); }
 
+/// `alsoNear`: whether to seek even if the film is already near that position.
 void VidmoPlayer::Seek(int32_t time, bool alsoNear) {
     const int32_t status = Status();
     LogIfVideo(Format("SeekTo {0} status {1}", time, status));
     LogIfAudio(Format("SeekTo {0}", time));
-    if (status >= STATE_IDLE && status <= STATE_ASYNC_PREPARING) {
+
+    const bool isBeforePrepared = status >= STATE_IDLE && status <= STATE_ASYNC_PREPARING;
+    if (isBeforePrepared) {
         pendingSeekPos = time;
         return;
     }
-    const bool can = (status >= STATE_PREPARED && status <= STATE_COMPLETED) || status == STATE_END;
-    const int32_t duration = can ? vidmo->GetDuration() : 0;
-    if (duration <= 0) return;
-    if (seeking) {
+
+    const bool isPrepared = (status >= STATE_PREPARED && status <= STATE_COMPLETED) || status == STATE_END;
+    if (!isPrepared) return;
+    const int32_t duration = vidmo->GetDuration();
+    const bool isLiveStream = duration <= 0;
+    if (isLiveStream) return;
+
+    // The SDK's player seeks to one position at a time. OnInfo() continues with the latest one.
+    if (m_isSeeking) {
         pendingSeekPos = time;
         return;
     }
-    if (!alsoNear && std::abs(int64_t{GetCurrentPosition()} - time) <= Near) return;
+
+    if (!alsoNear) {
+        const int64_t distance = std::abs(int64_t{GetCurrentPosition()} - time);
+        if (distance <= NearMilliseconds) return;
+    }
+
     // Seeking from the end starts the film again, so earlier requests to play or pause no longer matter.
-    if (status >= STATE_COMPLETED) callingPlay = callingPause = false;
-    seeking = true;
-    seekingPos = time;
-    const int32_t real = std::min(time, duration);
-    LogIfAudio(Format("SeekTo real {0}", real));
-    vidmo->SeekTo(real);
+    if (status >= STATE_COMPLETED) m_isResuming = m_isPausing = false;
+    m_isSeeking = true;
+    m_seekTarget = time;
+    const int32_t target = std::min(time, duration);
+    LogIfAudio(Format("SeekTo real {0}", target));
+    vidmo->SeekTo(target);
+}
+
+/// Makes the seek that had to wait, if there is one.
+void VidmoPlayer::ApplyPendingSeek() {
+    if (pendingSeekPos < 0) return;
+    // Reset the position first, because SeekTo() may set it again.
+    const int32_t position = std::exchange(pendingSeekPos, -1);
+    SeekTo(position);
 }
 
 int32_t VidmoPlayer::GetCurrentPosition() {
     if (!vidmo) return 0;
-    return seeking && seekingPos >= 0 ? seekingPos : vidmo->GetCurrentPosition();
+    // During a seek, return the position at which the film will be.
+    const bool isOnTheWay = m_isSeeking && m_seekTarget >= 0;
+    return isOnTheWay ? m_seekTarget : vidmo->GetCurrentPosition();
 }
 
 // --- Settings
@@ -373,10 +454,13 @@ void VidmoPlayer::OnFrame() {
     GetOrCreatePlayer();
     vidmo->SetVolume(volume);
     vidmo->SetLooping(loop);
-    vidmo->EnableWanos(wanosEnable);
-    if (std::exchange(pendingLoad, false)) OpenFilm();
+    vidmo->EnableWanos(m_hasSpatialSound);
+
+    const bool shouldOpen = std::exchange(pendingLoad, false);
+    if (shouldOpen) OpenFilm();
     ApplyPlayRequests();
-    if (isVideoStartRendering) ShowVideoFrame();
+
+    if (m_hasStartedRendering) ShowVideoFrame();
     HandlePlayerEvents();
 }
 
@@ -390,7 +474,8 @@ void VidmoPlayer::HandlePlayerEvents() {
     if (const int32_t error = vidmo ? vidmo->GetErrorCode() : 0) {
         LogIfVideo(Format("Update errorCode={0}", error));
         const int32_t status = Status();
-        if (status == STATE_ERROR || status == STATE_STOPPED) OnVideoError.Raise(error);
+        const bool hasFailed = status == STATE_ERROR || status == STATE_STOPPED;
+        if (hasFailed) OnVideoError.Raise(error);
     }
     if (const int32_t info = vidmo ? vidmo->GetInfo() : 0) {
         Log(Format("Update infoCode={0}", info));
@@ -401,14 +486,7 @@ void VidmoPlayer::HandlePlayerEvents() {
 void VidmoPlayer::OnInfo(int32_t code) {
     switch (code) {
         case MSG_PREPARED:
-            if (std::exchange(needPause, false)) {
-                callingPause = true;
-                LogIfAudio("Update MSG_PREPARED call Pause");
-                vidmo->Pause();
-            }
-            if (pendingSeekPos >= 0) SeekTo(std::exchange(pendingSeekPos, -1));
-            vidmo->SetVolume(volume);
-            OnReady.Raise();
+            OnPrepared();
             return;
         case MSG_COMPLETED:
             OnEnd.Raise();
@@ -418,9 +496,13 @@ void VidmoPlayer::OnInfo(int32_t code) {
             return;
         case MSG_VIDEO_RENDERING_START:
         case MSG_AUDIO_RENDERING_START:
-            isVideoStartRendering = true;
+            m_hasStartedRendering = true;
             vidmo->SetVolume(volume);
-            if (!std::exchange(isFirst, true)) OnVideoFirstFrameReady.Raise();
+            // Both messages arrive for a film with sound. Raise the event only once.
+            if (!m_hasReportedFirstFrame) {
+                m_hasReportedFirstFrame = true;
+                OnVideoFirstFrameReady.Raise();
+            }
             return;
         case MSG_BUFFERING_START:
             OnVideoBuffering.Raise();
@@ -429,16 +511,30 @@ void VidmoPlayer::OnInfo(int32_t code) {
             OnVideoBufferingEnd.Raise();
             return;
         case MSG_SEEK_COMPLETE:
-            seeking = false;
-            seekingPos = -1;
+            m_isSeeking = false;
+            m_seekTarget = -1;
             vidmo->SetVolume(volume);
-            if (pendingSeekPos >= 0) SeekTo(std::exchange(pendingSeekPos, -1));
+            ApplyPendingSeek();
             return;
         case MSG_PLAYBACK_STATE_CHANGED:
             Log(Format("Update state changed {0}", vidmo->GetStatus()));
             vidmo->SetVolume(volume);
             return;
     }
+}
+
+void VidmoPlayer::OnPrepared() {
+    // The SDK's player is about to start the film by itself. Pause it if the film shouldn't play yet.
+    if (m_pauseWhenPrepared) {
+        m_pauseWhenPrepared = false;
+        m_isPausing = true;
+        LogIfAudio("Update MSG_PREPARED call Pause");
+        vidmo->Pause();
+    }
+
+    ApplyPendingSeek();
+    vidmo->SetVolume(volume);
+    OnReady.Raise();
 }
 
 void VidmoPlayer::OnDestroyed() {

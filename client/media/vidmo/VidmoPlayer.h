@@ -30,7 +30,7 @@ public:
     /// Returns false, since the SDK's textures start with the bottom row, as the engine's do.
     bool RequiresVerticalFlip() override { return false; }
     void LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) override;
-    void SetWanosEnable(bool enable) override { wanosEnable = enable; }
+    void SetWanosEnable(bool enable) override { m_hasSpatialSound = enable; }
     void SetWanosConfig(const std::string& config) override;
     void SetWanosTargetTransform(engine::Transform* transform) override { listenerTransform = transform; }
     void SetAccurateSeek(bool enableAccurateSeek) override;
@@ -56,6 +56,7 @@ protected:
     virtual void LogIfVideo(const std::string&) const {}
     /// Logs the text in AudioVidmo, and does nothing in PlayerVidmo.
     virtual void LogIfAudio(const std::string&) const {}
+    /// Called just before the SDK's player opens a film. AudioVidmo turns off the video here.
     virtual void OnOpening() {}
     /// Called in every frame once the SDK's player has started to play video or sound.
     virtual void ShowVideoFrame() {}
@@ -68,36 +69,50 @@ private:
     int32_t Status() const;
     OrbixVidmo& GetOrCreatePlayer();
     void DestroyPlayer();
-    void BeginLoad(const std::string& address, bool makesPlayer);
+    void BeginLoad(const std::string& address, bool createsPlayer);
     void ClearRequests();
     void CloseFilm();
     void OpenFilm();
     void OpenUrlInternal(const std::string& address);
     engine::Task<> DownloadStreamingVideoAndLoad(std::string address);
+    void OnDownloadFailed(std::string_view error);
     void ApplyPlayRequests();
     void HandlePlayerEvents();
     void OnInfo(int32_t code);
+    void OnPrepared();
     void Seek(int32_t time, bool alsoNear);
-    void Suspend(const char* event, bool& playAfterwards);
+    void ApplyPendingSeek();
+    std::optional<bool> Suspend(const char* event);
+    bool SuspendLoading();
+    std::optional<bool> SuspendPlayback(const char* event, bool isPlaying);
 
     const char* m_name;
     float volume = 1;
-    bool isFirst = false, isVideoStartRendering = false;
+    /// `m_hasReportedFirstFrame`: whether OnVideoFirstFrameReady was raised for the current film.
+    /// `m_hasStartedRendering`: whether the SDK's player has started to play video or sound.
+    bool m_hasReportedFirstFrame = false, m_hasStartedRendering = false;
     /// Requests that OnFrame() passes on as soon as the state of the SDK's player allows it.
     bool pendingLoad = false, pendingPlay = false, pendingPause = false;
-    /// Requests that were passed to the SDK's player, but haven't taken effect yet.
-    bool callingPlay = false, callingPause = false;
+    /// Whether the SDK's player was told to resume or pause, but its status hasn't changed yet.
+    bool m_isResuming = false, m_isPausing = false;
+    /// Whether to play the film when the application comes back from the background, or when this component
+    /// is enabled.
     bool playOnResume = false, playOnEnable = false;
     /// Whether to pause the film as soon as it is prepared. Otherwise it starts by itself.
-    bool needPause = false;
-    bool seeking = false, wanosEnable = true;
-    int32_t pendingSeekPos = -1, seekingPos = -1;
+    bool m_pauseWhenPrepared = false;
+    /// `m_isSeeking`: whether the SDK's player is still moving to `m_seekTarget`. `m_hasSpatialSound`:
+    /// whether it computes spatial sound.
+    bool m_isSeeking = false, m_hasSpatialSound = true;
+    /// Positions in milliseconds; -1 for none. `pendingSeekPos`: where to seek next, once the film is
+    /// prepared or the current seek has finished. `m_seekTarget`: target of the current seek.
+    int32_t pendingSeekPos = -1, m_seekTarget = -1;
     /// Position at which the film starts, in milliseconds. Needed again if the application is paused or this
     /// component is disabled while the film is loading: the film is then opened a second time.
-    std::optional<int64_t> m_start;
-    /// `m_copying`: task that copies a shipped film and opens the copy. `m_copied`: address of that film.
+    std::optional<int64_t> m_startPosition;
+    /// `m_copying`: task that copies a shipped film and opens the copy. `m_copiedAddress`: address of that
+    /// film.
     engine::TaskHandle m_copying;
-    std::string m_copied;
+    std::string m_copiedAddress;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer::Vidmo

@@ -21,31 +21,36 @@ std::string DescribeActions(const engine::Event<>& actions) {
 
 /// Adds the parameter "time" to an address, so that the page is loaded from the server and not from a cache.
 std::string WithCacheBuster(std::string url, int time) {
-    const size_t end = std::min(url.find('#'), url.size());
-    const char* before = url.find('?') < end ? "&" : "?";
-    return url.insert(end, engine::Format("{0}time={1}", before, time));
+    // Parameters belong in front of the fragment, which begins with a "#".
+    const size_t fragment = std::min(url.find('#'), url.size());
+    const bool hasParameters = url.find('?') < fragment;
+    const char* separator = hasParameters ? "&" : "?";
+    return url.insert(fragment, engine::Format("{0}time={1}", separator, time));
 }
 
 }  // namespace
 
-void CommonWebView::OnCreated() { netState = CurrentReachability(); }
+void CommonWebView::OnCreated() { m_lastNetwork = CurrentReachability(); }
 
 void CommonWebView::OnStarted() {
     if (closeBtn) closeBtn->onClick += {this, &CommonWebView::Close};
     if (refreshBtn) refreshBtn->onClick += {this, &CommonWebView::Refresh};
-    const auto begin = [this] {
-        engine::LogInfo("loginWindowPC initialized.");
-        _webView->failed +=
-            {this, [this](const std::string& failed) {
-                 if (ErrorPage::Show(*_webView, failed))
-                     engine::LogInfo("loginWindowPC load failed, redirect to customized error page: {0}",
-                                     ErrorPageURL);
-             }};
-    };
+
     if (_webView->Initialised())
-        begin();
+        OnPageInitialised();
     else
-        _webView->initialised += {this, begin};
+        _webView->initialised += {this, &CommonWebView::OnPageInitialised};
+}
+
+void CommonWebView::OnPageInitialised() {
+    engine::LogInfo("loginWindowPC initialized.");
+    _webView->failed += {this, [this](const std::string& failed) { OnLoadFailed(failed); }};
+}
+
+void CommonWebView::OnLoadFailed(const std::string& failed) {
+    const bool showsErrorPage = ErrorPage::Show(*_webView, failed);
+    if (showsErrorPage)
+        engine::LogInfo("loginWindowPC load failed, redirect to customized error page: {0}", ErrorPageURL);
 }
 
 void CommonWebView::LoadUrl(const std::string& url) {
@@ -67,10 +72,16 @@ void CommonWebView::Refresh() {
     refreshClickEvent.Raise();
 }
 
+/// Raises the refresh button's event if the device has got a network since this panel was created. The
+/// event's handler loads the page again.
 void CommonWebView::OnFocus(bool) {
-    if (netState != engine::Reachability::None || CurrentReachability() == netState) return;
+    const bool hadNetwork = m_lastNetwork != engine::Reachability::None;
+    if (hadNetwork) return;
+    const bool hasNetwork = CurrentReachability() != engine::Reachability::None;
+    if (!hasNetwork) return;
+
     engine::LogInfo("##### CommonWebView Refresh becouse network available, renew webview.");
-    netState = CurrentReachability();
+    m_lastNetwork = CurrentReachability();
     refreshClickEvent.Raise();
 }
 

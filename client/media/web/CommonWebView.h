@@ -31,11 +31,17 @@ public:
                          (_webView, closeBtn, refreshBtn, closeClickEvent, refreshClickEvent), (), ())
 
 private:
+    void OnPageInitialised();
+    /// Shows the error page because the address `failed` couldn't be loaded.
+    void OnLoadFailed(const std::string& failed);
     void Close();
     void Refresh();
 
+    /// The address that was passed to LoadUrl(), without the parameter that Refresh() adds.
     std::string baseUrl;
-    engine::Reachability netState = engine::Reachability::None;
+    /// The device's network when this panel was created. If there was none, the first one that OnFocus() has
+    /// found.
+    engine::Reachability m_lastNetwork = engine::Reachability::None;
 };
 
 }  // namespace Telvo::Spheral

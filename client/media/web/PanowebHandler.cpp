@@ -12,17 +12,22 @@ using Zuzi::QEL::UI::Protocol::UIManager;
 
 void PanowebHandler::LoadUrl(const std::string& url) {
     const engine::Ref<engine::SceneObject> window = engine::Instantiate(webView->Root());
-    WebPage& page = *window->GetComponentBelow<WebPage>(true);
-    page.message += {&page, [window](const std::string& path) {
-                         if (path != "close") return;
-                         engine::LogInfo("##### OnMessageReceived");
-                         Close(window.Get());
-                     }};
-    page.secondaryClosed += {&page, [window] {
-                                 engine::LogInfo("##### OnMultipleWindowClosed");
-                                 Close(window.Get());
-                             }};
-    page.failed += {&page, [&page](const std::string& failed) { ErrorPage::Show(page, failed); }};
+    WebPage& page = *window->GetComponentBelow<WebPage>(/*withInactive=*/true);
+
+    const auto onMessage = [window](const std::string& message) {
+        if (message != "close") return;
+        engine::LogInfo("##### OnMessageReceived");
+        Close(window.Get());
+    };
+    const auto onSecondaryClosed = [window] {
+        engine::LogInfo("##### OnMultipleWindowClosed");
+        Close(window.Get());
+    };
+    const auto onFailed = [&page](const std::string& failed) { ErrorPage::Show(page, failed); };
+    page.message += {&page, onMessage};
+    page.secondaryClosed += {&page, onSecondaryClosed};
+    page.failed += {&page, onFailed};
+
     UIManager::Open(window.Get());
     page.Load(url);
 }
@@ -32,11 +37,14 @@ void PanowebHandler::SetCookie(const std::string& url, const std::string& cookie
 }
 
 void PanowebHandler::Close(engine::SceneObject* window) {
-    const engine::Ref<engine::SceneObject> ends = window;
-    if (!ends) return;
+    const engine::Ref<engine::SceneObject> closing = window;
+    if (!closing) return;
     UIManager::Close(window);
-    if (ends) ends->Destroy();
-    if (NetworkManager::IsInstanceValid()) NetworkManager::Instance()->GetCion(nullptr);
+    // A handler of the close event may already have destroyed the window.
+    if (closing) closing->Destroy();
+
+    // The page may have been a shop, so request the user's balance of coins again.
+    if (NetworkManager::IsInstanceValid()) NetworkManager::Instance()->GetCion(/*answer=*/nullptr);
 }
 
 }  // namespace Telvo::Spheral

@@ -5,6 +5,8 @@
 
 namespace Telvo::Spheral {
 
+/// Returns the texture for `url` and counts its new user. Calls `make` to create the texture if it isn't
+/// cached yet.
 template <typename Make>
 WebTextureCache::Texture WebTextureCache::Get(const std::string& url, Make&& make) {
     auto found = webTextures.find(url);
@@ -16,8 +18,10 @@ WebTextureCache::Texture WebTextureCache::Get(const std::string& url, Make&& mak
             throw;
         }
     }
-    ++found->second.referenceCount;
-    return found->second.texture;
+
+    WebTexture& entry = found->second;
+    ++entry.referenceCount;
+    return entry.texture;
 }
 
 WebTextureCache::Texture WebTextureCache::GetTexture2D(const std::string& url,
@@ -27,10 +31,10 @@ WebTextureCache::Texture WebTextureCache::GetTexture2D(const std::string& url,
 
 WebTextureCache::Texture WebTextureCache::GetTexture2D(const std::string& url,
                                                        std::span<const std::byte> data,
-                                                       std::pair<int, int> potSize,
+                                                       std::pair<int, int> size,
                                                        engine::TextureFormat textureFormat) {
     return Get(url, [&] {
-        const auto texture = Texture::Make(potSize.first, potSize.second, textureFormat);
+        const auto texture = Texture::Make(size.first, size.second, textureFormat);
         texture->name = "WebTexture";
         texture->SetBytes(data);
         return texture;
@@ -39,8 +43,12 @@ WebTextureCache::Texture WebTextureCache::GetTexture2D(const std::string& url,
 
 void WebTextureCache::Release(const std::string& url) {
     const auto found = webTextures.find(url);
-    if (found == webTextures.end() || --found->second.referenceCount > 0) return;
-    found->second.texture.Destroy();
+    if (found == webTextures.end()) return;
+
+    WebTexture& entry = found->second;
+    --entry.referenceCount;
+    if (entry.referenceCount > 0) return;
+    entry.texture.Destroy();
     webTextures.erase(found);
 }
 

@@ -32,9 +32,9 @@ public:
 
     /// Creates the texture from a finished download of a PNG or JPEG picture.
     Texture GetTexture2D(const std::string& url, const engine::HttpRequest& request);
-    /// Creates the texture from raw pixels, with row 0 at the bottom. `potSize`: the texture's width and
+    /// Creates the texture from raw pixels, with row 0 at the bottom. `size`: the texture's width and
     /// height.
-    Texture GetTexture2D(const std::string& url, std::span<const std::byte> data, std::pair<int, int> potSize,
+    Texture GetTexture2D(const std::string& url, std::span<const std::byte> data, std::pair<int, int> size,
                          engine::TextureFormat textureFormat);
     /// Releases a texture from GetTexture2D(). Destroys the texture if all its users have released it.
     /// Ignores unknown addresses.

@@ -31,42 +31,50 @@ constexpr Vector3 ViewTarget{0, 0.5f, 0};
 // ---- Creating and removing the camera
 
 void PlayerThirdCamera::OnCreated() {
-    TransparentLayer = engine::layers::Mask("RaycastTransparent");
-    CamraCheckLayer = TransparentLayer | engine::layers::Mask("Wall") | engine::layers::Mask("SelfPlayer");
+    m_fadingLayer = engine::layers::Mask("RaycastTransparent");
+    m_obstacleLayers = m_fadingLayer | engine::layers::Mask("Wall") | engine::layers::Mask("SelfPlayer");
     if (!TransparentCtrl) TransparentCtrl = GetComponent<TransparentControl>();
     if (const auto head = Head()) {
         if (const auto camera = head->Owner().GetComponent<engine::Camera>()) MakeCamera(*camera);
     }
 
+    using Self = PlayerThirdCamera;
+    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::SwitchFakeFirstPersonCamera, {this, &PlayerThirdCamera::SwitchFirstPersonCamera},
-                  true);
-    bus.Subscribe(Topics::SwitchThirdPersonCamera, {this, &PlayerThirdCamera::SwitchThirdPersonCamera}, true);
-    bus.Subscribe(Topics::SwitchChatChangeCamera, {this, &PlayerThirdCamera::SwitchChatChangeCamera}, true);
-    bus.Subscribe(Topics::SetPlayerCameraOffset, {this, &PlayerThirdCamera::SetPlayerCameraOffset}, true);
-    bus.Subscribe(Topics::ThirdCameraShowPlayer, {this, &PlayerThirdCamera::OnCamShowPlayer}, true);
-    bus.Subscribe(Topics::ThirdCameraHidePlayer, {this, &PlayerThirdCamera::OnCamHidePlayer}, true);
+    bus.Subscribe(Topics::SwitchFakeFirstPersonCamera, {this, &Self::SwitchFirstPersonCamera}, Immediately);
+    bus.Subscribe(Topics::SwitchThirdPersonCamera, {this, &Self::SwitchThirdPersonCamera}, Immediately);
+    bus.Subscribe(Topics::SwitchChatChangeCamera, {this, &Self::SwitchChatChangeCamera}, Immediately);
+    bus.Subscribe(Topics::SetPlayerCameraOffset, {this, &Self::SetPlayerCameraOffset}, Immediately);
+    bus.Subscribe(Topics::ThirdCameraShowPlayer, {this, &Self::OnCamShowPlayer}, Immediately);
+    bus.Subscribe(Topics::ThirdCameraHidePlayer, {this, &Self::OnCamHidePlayer}, Immediately);
 }
 
 void PlayerThirdCamera::MakeCamera(engine::Camera& head) {
     engine::SceneObject* object = engine::SceneObject::Create("ThirdCamera", &Owner());
     // Take over the tag of the head's camera, since canvases in the world find the camera by this tag.
     object->SetTag(head.Owner().Tag());
+
     thirdCamera = object->AddComponent<engine::Camera>();
     thirdCamera->CopyFrom(head);
     thirdCamera->cullingMask |= engine::layers::Mask("SelfPlayer");
     thirdCamera->hdr = false;
     thirdCamera->farPlane = 80000;
     thirdCamera->fieldOfView = 68;
+    // Add the render pipeline's settings to the camera, if it has none.
     GetPervanAdditionalCameraData(*thirdCamera);
-    m_ears = &engine::SceneObject::Create("Ears", object)->AddComponent<engine::AudioListener>()->Transform();
+
+    engine::SceneObject* ears = engine::SceneObject::Create("Ears", object);
+    ears->AddComponent<engine::AudioListener>();
+    m_ears = &ears->Transform();
+
     m_headCamera = &head;
     head.SetEnabled(false);
-    smoothCamOffset = targetCamOffset = CamOffset;
+    m_currentOffset = m_wantedOffset = CamOffset;
 }
 
 void PlayerThirdCamera::OnDisabled() {
     if (!TransparentCtrl) return;
+    // Restore all faded objects: no obstacles are reported between these two calls.
     TransparentCtrl->UpdateTransparentObject();
     TransparentCtrl->RemoveUnuseTransparent();
 }
@@ -84,44 +92,50 @@ engine::Maybe<engine::Transform> PlayerThirdCamera::Head() const {
 // ---- Distance, offset and kind of view
 
 void PlayerThirdCamera::SetDistance(float value) {
-    _distance = ForceOverrideDistance ? value : std::clamp(value, _min_distance, _max_distance);
-    // If the camera is at the head, `targetCamOffset` has no direction. Use the direction of `CamOffset`
+    m_distance = ForceOverrideDistance ? value : std::clamp(value, m_minDistance, m_maxDistance);
+    if (m_cameraType != CameraType::ThirdPerson) return;
+
+    // If the camera is at the head, `m_wantedOffset` has no direction. Use the direction of `CamOffset`
     // instead.
-    const Vector3 way = targetCamOffset == Vector3() ? CamOffset : targetCamOffset;
-    if (_cameraType == CameraType::ThirdPerson) targetCamOffset = way.Normalised() * _distance;
+    const bool isAtHead = m_wantedOffset == Vector3();
+    const Vector3 direction = (isAtHead ? CamOffset : m_wantedOffset).Normalised();
+    m_wantedOffset = direction * m_distance;
 }
 
 void PlayerThirdCamera::SetMIN_PLAYERTHIRDCAMERA_DISTANCE(float value) {
-    _min_distance = value;
-    if (_distance < value) SetDistance(value);
+    m_minDistance = value;
+    if (m_distance < value) SetDistance(value);
 }
 
 void PlayerThirdCamera::SetMAX_PLAYERTHIRDCAMERA_DISTANCE(float value) {
-    _max_distance = value;
-    if (_distance > value) SetDistance(value);
+    m_maxDistance = value;
+    if (m_distance > value) SetDistance(value);
 }
 
-/// Sets the camera's offset from the head. Also updates `_distance`, from which the next zoom starts.
+/// Sets the camera's offset from the head. Also updates `m_distance`, from which the next zoom starts.
 void PlayerThirdCamera::SetOffset(Vector3 offset) {
-    if (!(offset.Length() <= LongestOffset))
-        return engine::LogError("Ignoring a camera offset that is too long");
-    targetCamOffset = offset;
-    _distance = offset.Length();
+    // This is also false if a coordinate isn't a number.
+    const bool isUsable = offset.Length() <= LongestOffset;
+    if (!isUsable) return engine::LogError("Ignoring a camera offset that is too long");
+
+    m_wantedOffset = offset;
+    m_distance = offset.Length();
 }
 
 void PlayerThirdCamera::SwitchFirstPersonCamera() {
-    _cameraType = CameraType::FakeFirstPerson;
-    targetCamOffset = {0, 0, 0.1f};
+    m_cameraType = CameraType::FakeFirstPerson;
+    // Since this is shorter than `MinDistance`, FindFreeOffset() puts the camera right next to the head.
+    m_wantedOffset = {0, 0, 0.1f};
 }
 
 void PlayerThirdCamera::SwitchThirdPersonCamera() {
-    _cameraType = CameraType::ThirdPerson;
+    m_cameraType = CameraType::ThirdPerson;
     SetOffset(CamOffset);
 }
 
 void PlayerThirdCamera::SwitchChatChangeCamera() {
-    _cameraType = CameraType::ChatChange;
-    targetCamOffset = CamOffset;
+    m_cameraType = CameraType::ChatChange;
+    m_wantedOffset = CamOffset;
 }
 
 void PlayerThirdCamera::SetPlayerCameraOffset(const engine::Message& message) {
@@ -133,9 +147,13 @@ void PlayerThirdCamera::ResetPerspective() {
     const auto rig = GetComponent<Player>();
     const auto head = Head();
     if (!head) return;
+
+    constexpr float EyeHeight = 1.6f;
     head->SetRotation({});
     head->SetLocalPosition({});
-    if (rig->trackingInterliningTransform) rig->trackingInterliningTransform->SetLocalPosition({0, 1.6f, 0});
+    if (rig->trackingInterliningTransform)
+        rig->trackingInterliningTransform->SetLocalPosition({0, EyeHeight, 0});
+
     rotationX = 25;
     rotationY = rig->trackingOriginTransform->Euler().y;
     engine::MessageBus::Get().Post(Topics::CameraResetPerspective);
@@ -153,45 +171,69 @@ void PlayerThirdCamera::OnAfterFrame() {
 
 void PlayerThirdCamera::UpdateRotation() {
     engine::Transform& camera = thirdCamera->Transform();
-    if (_cameraType == CameraType::ChatChange) return;
-    if (_cameraType == CameraType::FakeFirstPerson) {
+
+    // In this view, other code turns the camera.
+    if (m_cameraType == CameraType::ChatChange) return;
+
+    if (m_cameraType == CameraType::FakeFirstPerson) {
         rotationY = std::clamp(rotationY, -60.f, 60.f);
         rotationX = std::clamp(rotationX, -45.f, 45.f);
         camera.SetLocalEuler({rotationX, rotationY, 0});
         return;
     }
-    rotationX = std::clamp(rotationX, std::min(_rotationXMinLimit, ROTATION_X_LIMIT), ROTATION_X_LIMIT);
+
+    // `rotationX` is negative while the camera looks up.
+    const float upwardLimit = std::min(m_steepestUpwardAngle, ROTATION_X_LIMIT);
+    rotationX = std::clamp(rotationX, upwardLimit, ROTATION_X_LIMIT);
     const engine::Quaternion target = engine::Quaternion::Euler({rotationX, rotationY, 0});
-    if (!_rotLerp) return camera.SetRotation(target);
-    const float part = engine::FrameTime() * rotSpeed;
-    const Vector3 angles = Slerp(camera.Rotation(), target, part).EulerAngles();
-    camera.SetEuler({angles.x, angles.y, 0});
+    if (m_turnsSmoothly) {
+        const float share = engine::FrameTime() * rotSpeed;
+        const Vector3 angles = Slerp(camera.Rotation(), target, share).EulerAngles();
+        // Keep the camera upright: between two upright rotations, Slerp() can return a tilted one.
+        camera.SetEuler({angles.x, angles.y, 0});
+    } else {
+        camera.SetRotation(target);
+    }
 }
 
+/// Places the camera: at its wanted offset from the head, or closer if something blocks the view. Also fades
+/// objects that are in the way, and hides the avatar if the camera is too close to it.
 void PlayerThirdCamera::HandleCameraCollision(Vector3 head) {
     engine::Transform& camera = thirdCamera->Transform();
     const engine::Quaternion view = camera.Rotation();
+
+    // FindFreeOffset() reports the objects that have to fade.
     if (TransparentCtrl) TransparentCtrl->UpdateTransparentObject();
-
-    Vector3 offset = targetCamOffset;
-    bool isFree = false;
-    // Stop when the offset is at most one step long: another step would bring the camera past the head.
-    while (offset.Length() >= MinDistance && !(isFree = DoubleViewingPosCheck(head + view * offset)) &&
-           offset.Length() > Step)
-        offset -= offset.Normalised() * Step;
-    if (!isFree) offset = Vector3::One().Normalised() * 0.19f;
+    const Vector3 offset = FindFreeOffset(head, view);
     PostPlayerHidden(offset.Length() < MinShowDistance);
-
     if (TransparentCtrl) TransparentCtrl->RemoveUnuseTransparent();
-    const float part = Smooth * engine::FrameTime();
-    smoothCamOffset = Lerp(smoothCamOffset, offset, part);
-    if (_cameraType != CameraType::ChatChange) camera.SetPosition(head + view * smoothCamOffset);
+
+    const float share = Smooth * engine::FrameTime();
+    m_currentOffset = Lerp(m_currentOffset, offset, share);
+    if (m_cameraType != CameraType::ChatChange) camera.SetPosition(head + view * m_currentOffset);
+}
+
+/// Returns the camera's offset from the head: `m_wantedOffset`, or a shorter offset if the view is blocked
+/// there. If it's blocked everywhere, the camera comes right next to the head.
+Vector3 PlayerThirdCamera::FindFreeOffset(Vector3 head, const engine::Quaternion& view) {
+    Vector3 offset = m_wantedOffset;
+    while (offset.Length() >= MinDistance) {
+        const bool isFree = DoubleViewingPosCheck(head + view * offset);
+        if (isFree) return offset;
+
+        // Another step would bring the camera past the head.
+        if (offset.Length() <= Step) break;
+        offset -= offset.Normalised() * Step;
+    }
+
+    constexpr float DistanceNextToHead = 0.19f;  // metres
+    return Vector3::One().Normalised() * DistanceNextToHead;
 }
 
 void PlayerThirdCamera::PostPlayerHidden(bool hidden) {
-    if (hidden == _hidePlayer) return;
+    if (hidden == m_isPlayerHidden) return;
     engine::MessageBus::Get().Post(hidden ? Topics::ThirdCameraHidePlayer : Topics::ThirdCameraShowPlayer);
-    _hidePlayer = hidden;
+    m_isPlayerHidden = hidden;
 }
 
 // ---- Obstacles between camera and player
@@ -214,21 +256,29 @@ bool PlayerThirdCamera::ReverseViewingPosCheck(Vector3 position) {
 
 bool PlayerThirdCamera::IsPathFree(Vector3 from, Vector3 to, float radius,
                                    const engine::SceneObject* except) {
-    const Vector3 way = (to - from).Normalised();
-    float left = engine::Distance(from, to);
+    const Vector3 direction = (to - from).Normalised();
+    float remaining = engine::Distance(from, to);
     // Go on behind objects that don't block the view, since there may be a wall behind a tree.
-    for (int passed = 0; passed < MostPassed && left > 0; ++passed) {
+    for (int passed = 0; passed < MostPassed && remaining > 0; ++passed) {
         engine::RayHit hit;
-        if (!engine::physics::SphereCast({from, way}, radius, hit, left, CamraCheckLayer)) return true;
-        const engine::Transform& met = hit.Object().Transform();
-        if (filterRaycastTransparentObject(met)) {
+        const bool hasHit =
+            engine::physics::SphereCast({from, direction}, radius, hit, remaining, m_obstacleLayers);
+        if (!hasHit) return true;
+
+        const engine::Transform& obstacle = hit.Object().Transform();
+        const bool canFade = filterRaycastTransparentObject(obstacle);
+        if (canFade) {
             if (TransparentCtrl) TransparentCtrl->UpdateRayCastHit(hit);
-        } else if (!hit.collider->IsTrigger() && FilterCollisionObject(met) && &hit.Object() != except) {
-            return false;
+        } else {
+            const bool blocksView =
+                !hit.collider->IsTrigger() && FilterCollisionObject(obstacle) && &hit.Object() != except;
+            if (blocksView) return false;
         }
+
         // Start the next cast inside the object that was hit: a cast doesn't hit objects in which it starts.
-        from += way * (hit.distance + SkipDistance);
-        left -= hit.distance + SkipDistance;
+        const float covered = hit.distance + SkipDistance;
+        from += direction * covered;
+        remaining -= covered;
     }
     return true;
 }
@@ -245,15 +295,18 @@ bool PlayerThirdCamera::filterRaycastTransparentObject(const engine::Transform& 
     return object.Layer() == RaycastTransparentLayerIndex || object.Tag() == "Transparent";
 }
 
+/// Fades the first object that is right next to the head: in front of it, behind it, or beside it.
 void PlayerThirdCamera::PlayerCheck() {
     const auto head = Head();
     if (!head) return;
+    constexpr float SearchDistance = 0.5f;  // metres
     const Vector3 forward = head->Forward(), right = head->Right();
-    for (const Vector3 way : {forward, -forward, -right, right}) {
+    for (const Vector3 direction : {forward, -forward, -right, right}) {
         engine::RayHit hit;
-        if (!engine::physics::Raycast({head->Position(), way}, hit, 0.5f, TransparentLayer)) continue;
-        if (TransparentCtrl) TransparentCtrl->UpdateRayCastHit(hit);
-        return;
+        if (engine::physics::Raycast({head->Position(), direction}, hit, SearchDistance, m_fadingLayer)) {
+            if (TransparentCtrl) TransparentCtrl->UpdateRayCastHit(hit);
+            return;
+        }
     }
 }
 

@@ -38,24 +38,24 @@ public:
 
     /// Returns the distance of the third-person camera from the head, in metres. SetDistance() keeps it
     /// between the minimum and the maximum below.
-    float Distance() const { return _distance; }
+    float Distance() const { return m_distance; }
     void SetDistance(float value);
-    float MIN_PLAYERTHIRDCAMERA_DISTANCE() const { return _min_distance; }
+    float MIN_PLAYERTHIRDCAMERA_DISTANCE() const { return m_minDistance; }
     void SetMIN_PLAYERTHIRDCAMERA_DISTANCE(float value);
-    float MAX_PLAYERTHIRDCAMERA_DISTANCE() const { return _max_distance; }
+    float MAX_PLAYERTHIRDCAMERA_DISTANCE() const { return m_maxDistance; }
     void SetMAX_PLAYERTHIRDCAMERA_DISTANCE(float value);
     /// Returns the steepest angle at which the camera can look up, in degrees. Up is negative.
-    float RotationXMinLimit() const { return _rotationXMinLimit; }
-    void SetRotationXMinLimit(float value) { _rotationXMinLimit = value; }
+    float RotationXMinLimit() const { return m_steepestUpwardAngle; }
+    void SetRotationXMinLimit(float value) { m_steepestUpwardAngle = value; }
     /// Returns whether the third-person camera turns smoothly.
-    bool RotLerp() const { return _rotLerp; }
-    void SetRotLerp(bool value) { _rotLerp = value; }
+    bool RotLerp() const { return m_turnsSmoothly; }
+    void SetRotLerp(bool value) { m_turnsSmoothly = value; }
 
     engine::Maybe<engine::Camera> GetThirdCamera() const { return thirdCamera.Get(); }
     void SetTargetOffsets(engine::Vector3 offset) { SetOffset(offset); }
-    CameraType GetCameraType() const { return _cameraType; }
+    CameraType GetCameraType() const { return m_cameraType; }
     /// Returns whether the avatar is hidden because the camera is too close to it.
-    bool HidePlayer() const { return _hidePlayer; }
+    bool HidePlayer() const { return m_isPlayerHidden; }
 
     static engine::CameraPipelineData& GetPervanAdditionalCameraData(engine::Camera& camera) {
         return engine::CameraPipelineData::GetOrAdd(camera);
@@ -70,8 +70,8 @@ public:
     void SwitchThirdPersonCamera();
     void SwitchChatChangeCamera();
     void SetPlayerCameraOffset(const engine::Message& message);
-    void OnCamShowPlayer() { _hidePlayer = false; }
-    void OnCamHidePlayer() { _hidePlayer = true; }
+    void OnCamShowPlayer() { m_isPlayerHidden = false; }
+    void OnCamHidePlayer() { m_isPlayerHidden = true; }
 
     /// Returns whether nothing blocks the view between `position` and the player. Checks this from both ends,
     /// because a cast doesn't hit a collider that it starts in. ViewingPosCheck() starts at `position`,
@@ -99,6 +99,7 @@ private:
     void SetOffset(engine::Vector3 offset);
     void UpdateRotation();
     void HandleCameraCollision(engine::Vector3 head);
+    engine::Vector3 FindFreeOffset(engine::Vector3 head, const engine::Quaternion& view);
     void PostPlayerHidden(bool hidden);
     /// Returns whether a sphere of this radius can move from one point to the other. Ignores `except`.
     /// Objects that can fade don't block the sphere, but start to fade.
@@ -110,12 +111,14 @@ private:
     engine::Ref<engine::Camera> m_headCamera;
     /// Audio listener at the head's position. Has the camera's rotation, so that sounds match the picture.
     engine::Ref<engine::Transform> m_ears;
-    engine::Vector3 smoothCamOffset, targetCamOffset;
-    float _distance = 2, _min_distance = 1, _max_distance = 10;
-    float _rotationXMinLimit = -90;
-    uint32_t TransparentLayer = 0, CamraCheckLayer = 0;
-    CameraType _cameraType = CameraType::ThirdPerson;
-    bool _hidePlayer = false, _rotLerp = true;
+    /// The camera's offset from the head along the camera's own axes: the current one, and the one that it
+    /// has if nothing blocks the view.
+    engine::Vector3 m_currentOffset, m_wantedOffset;
+    float m_distance = 2, m_minDistance = 1, m_maxDistance = 10;
+    float m_steepestUpwardAngle = -90;
+    uint32_t m_fadingLayer = 0, m_obstacleLayers = 0;
+    CameraType m_cameraType = CameraType::ThirdPerson;
+    bool m_isPlayerHidden = false, m_turnsSmoothly = true;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

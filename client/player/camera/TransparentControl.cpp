@@ -21,22 +21,55 @@ void RestoreMaterials(engine::Renderer& renderer, const TransparentControl::Tran
     renderer.SetSharedMaterials(param.SharedMats);
     for (size_t i = 0; i < param.SharedMats.size(); ++i) {
         if (!param.SharedMats[i]) continue;
-        const engine::Material &before = *param.SharedMats[i], &faded = *param.Materials[i];
+        const engine::Material& original = *param.SharedMats[i];
+        const engine::Material& faded = *param.Materials[i];
+
+        // Compare without the opacity, which was changed by the fading.
+        const engine::Colour originalColour = original.ColourOrDefault(ColourName);
         engine::Colour colour = faded.ColourOrDefault(ColourName);
-        colour.a = before.ColourOrDefault(ColourName).a;
-        const auto picture = faded.GetTexture(before.MainTextureName());
-        if (colour == before.ColourOrDefault(ColourName) && picture == before.MainTexture()) continue;
-        engine::Material& own = *renderer.OwnMaterials()[i];
-        own.SetColour(ColourName, colour);
-        if (picture) own.SetMainTexture(picture);
+        colour.a = originalColour.a;
+        const auto texture = faded.GetTexture(original.MainTextureName());
+        const bool isUnchanged = colour == originalColour && texture == original.MainTexture();
+        if (isUnchanged) continue;
+
+        engine::Material& restored = *renderer.OwnMaterials()[i];
+        restored.SetColour(ColourName, colour);
+        if (texture) restored.SetMainTexture(texture);
     }
+}
+
+/// Returns a copy of a material that is drawn with `shader`, the shader for faded objects.
+engine::Asset<engine::Material> MakeTransparent(const engine::Material& original,
+                                                const engine::Asset<engine::Shader>& shader) {
+    auto copy = engine::Asset<engine::Material>::Make(original);
+    // Let materials that ignore lights, such as those of lanterns and video screens, stay unlit.
+    if (original.Shader() && original.Shader()->Name() == "Unlit") copy->EnableKeyword("_UNLIT");
+    copy->SetShader(shader);
+    // Use the render queue of the transparent shader, even if the material has set its own.
+    constexpr int QueueOfShader = -1;
+    copy->SetRenderQueue(QueueOfShader);
+    return copy;
+}
+
+/// Gives a renderer transparent materials. Stores them in `param`, together with the original ones.
+void ReplaceMaterials(engine::Renderer& renderer, const engine::Asset<engine::Shader>& shader,
+                      TransparentControl::TransparentParam& param) {
+    param.SharedMats = renderer.SharedMaterials();
+    // Copy even materials that only this renderer uses. Otherwise their changes would remain after the
+    // fading.
+    for (const auto& material : param.SharedMats)
+        param.Materials.push_back(material ? MakeTransparent(*material, shader) : nullptr);
+    renderer.SetSharedMaterials(std::move(param.Materials));
+    // Store the renderer's own copies of the materials. If a video changes them while the renderer is
+    // faded, RestoreMaterials() keeps the changes.
+    param.Materials = renderer.OwnMaterials();
 }
 
 }  // namespace
 
 void TransparentControl::OnCreated() {
-    TransparentLayer = engine::layers::Mask("RaycastTransparent");
-    transShader = engine::Shader::Find("Ostrel/Transparent");
+    m_fadingLayer = engine::layers::Mask("RaycastTransparent");
+    m_standardShader = engine::Shader::Find("Ostrel/Transparent");
     APPFramework::Utility::App::Instance()->StartTask(
         LoadUrpShader("Assets/UrpShader/URPBase/OstrelTransparentUrp.shader", {}));
 }
@@ -44,7 +77,7 @@ void TransparentControl::OnCreated() {
 /// Restores all materials, since nothing would restore them while this component is disabled.
 void TransparentControl::OnDisabled() {
     m_hits.clear();
-    for (auto& [renderer, param] : transparentDic) param->IsTransparent = false;
+    for (auto& [renderer, param] : m_fadedRenderers) param->IsTransparent = false;
     for (auto& [group, isInTheWay] : m_hiddenCanvases) isInTheWay = false;
     RemoveUnuseTransparent();
 }
@@ -53,42 +86,29 @@ engine::Task<> TransparentControl::LoadUrpShader(std::string path, ShaderCallbac
     const engine::Ref<TransparentControl> self = this;
     const auto load = engine::Catalog::OfClient().LoadAsset<engine::Shader>(path);
     co_await load;
+    // This component may have been destroyed while the shader was loading.
     if (!load->Result() || !self) co_return;
-    transShaderUrp = load->Result();
-    callback(transShaderUrp);
+    m_pipelineShader = load->Result();
+    callback(m_pipelineShader);
 }
 
 void TransparentControl::AddTransparent(engine::Renderer& renderer) {
-    const auto& shader = GlobalData::Instance().pipeline.empty() ? transShader : transShaderUrp;
+    const auto& shader = GlobalData::Instance().pipeline.empty() ? m_standardShader : m_pipelineShader;
     // If the shader is still loading, do nothing. The next frame finds the same obstacle again.
     if (!shader) return;
-    Param& param = transparentDic[&renderer];
-    if (!param) {
-        param = TransParamPool.GetItem();
+
+    Param& param = m_fadedRenderers[&renderer];
+    const bool isFadedAlready = param != nullptr;
+    if (!isFadedAlready) {
+        param = m_paramPool.GetItem();
         param->Reset();
-        param->SharedMats = renderer.SharedMaterials();
-        for (const auto& material : param->SharedMats) {
-            // Copy even materials that only this renderer uses. Otherwise the changes below would remain
-            // after the fading.
-            param->Materials.push_back(material ? engine::Asset<engine::Material>::Make(*material) : nullptr);
-            if (!material) continue;
-            // Let materials that ignore lights, such as those of lanterns and video screens, stay unlit.
-            if (material->Shader() && material->Shader()->Name() == "Unlit")
-                param->Materials.back()->EnableKeyword("_UNLIT");
-            param->Materials.back()->SetShader(shader);
-            // Use the render queue of the transparent shader, even if the material has set its own.
-            param->Materials.back()->SetRenderQueue(-1);
-        }
-        renderer.SetSharedMaterials(std::move(param->Materials));
-        // Store the renderer's own copies of the materials. If a video changes them while the renderer is
-        // faded, RestoreMaterials() keeps the changes.
-        param->Materials = renderer.OwnMaterials();
+        ReplaceMaterials(renderer, shader, *param);
     }
     param->IsTransparent = true;
 }
 
 void TransparentControl::FadeObject(engine::SceneObject& object) {
-    object.Walk(false, [this](engine::SceneObject& part) {
+    object.Walk(/*withInactive=*/false, [this](engine::SceneObject& part) {
         if (const auto renderer = part.GetComponent<engine::Renderer>()) AddTransparent(*renderer);
         if (part.GetComponent<engine::ui::Canvas>() && IsInTheWay(part.Transform())) HideCanvas(part);
     });
@@ -115,39 +135,66 @@ void TransparentControl::HideCanvas(engine::SceneObject& canvas) {
     m_hiddenCanvases[group] = true;
 }
 
+/// Begins a frame: fades the renderers further, and assumes that nothing is in the way any more.
+/// UpdateRayCastHit() marks this frame's obstacles again, and RemoveUnuseTransparent() restores all others.
 void TransparentControl::UpdateTransparentObject() {
-    const float frame = engine::FrameTime();
     m_hits.clear();
     for (auto& [group, isInTheWay] : m_hiddenCanvases) isInTheWay = false;
-    for (auto& [renderer, param] : transparentDic) {
+    for (auto& [renderer, param] : m_fadedRenderers) {
         param->IsTransparent = false;
         const bool hasOwnColour = renderer && renderer->GetPropertyBlock().Has(ColourName);
-        for (const auto& material : param->Materials) {
-            // The time advances once for each material, so renderers with several materials fade faster.
-            param->CurrentFadeTime += frame;
-            if (!material) continue;
-            engine::Colour colour = material->ColourOrDefault(ColourName);
-            colour.a = engine::Lerp(1.f, DestTransparent, param->CurrentFadeTime / FadeInTime);
-            material->SetColour(ColourName, colour);
-            if (hasOwnColour) material->SetFloat(OpacityName, colour.a);
-        }
+        FadeFurther(*param, hasOwnColour);
+    }
+}
+
+/// Fades a renderer's materials by one frame. `hasOwnColour`: whether the renderer has a colour that hides
+/// the colours of its materials.
+void TransparentControl::FadeFurther(TransparentParam& param, bool hasOwnColour) const {
+    const float seconds = engine::FrameTime();
+    for (const auto& material : param.Materials) {
+        // The time advances once for each material, so renderers with several materials fade faster.
+        param.CurrentFadeTime += seconds;
+        if (!material) continue;
+        engine::Colour colour = material->ColourOrDefault(ColourName);
+        colour.a = engine::Lerp(1.f, DestTransparent, param.CurrentFadeTime / FadeInTime);
+        material->SetColour(ColourName, colour);
+        // The hidden colour has no effect, so set the opacity separately, too.
+        if (hasOwnColour) material->SetFloat(OpacityName, colour.a);
     }
 }
 
 void TransparentControl::RemoveUnuseTransparent() {
-    std::erase_if(transparentDic, [this](const auto& entry) {
-        const auto& [renderer, param] = entry;
-        if (param->IsTransparent) return false;
+    RestoreRenderers();
+    RestoreCanvases();
+}
+
+/// Restores the renderers that are no longer in the way.
+void TransparentControl::RestoreRenderers() {
+    for (auto entry = m_fadedRenderers.begin(); entry != m_fadedRenderers.end();) {
+        const auto& [renderer, param] = *entry;
+        if (param->IsTransparent) {
+            ++entry;
+            continue;
+        }
         if (renderer) RestoreMaterials(*renderer, *param);
         param->Reset();
-        TransParamPool.ReleaseItem(param);
-        return true;
-    });
-    std::erase_if(m_hiddenCanvases, [](const auto& entry) {
-        const auto& [group, isInTheWay] = entry;
-        if (!isInTheWay && group) group->Remove();
-        return !isInTheWay;
-    });
+        m_paramPool.ReleaseItem(param);
+        entry = m_fadedRenderers.erase(entry);
+    }
+}
+
+/// Shows the canvases again that are no longer in the way.
+void TransparentControl::RestoreCanvases() {
+    for (auto entry = m_hiddenCanvases.begin(); entry != m_hiddenCanvases.end();) {
+        const auto& [group, isInTheWay] = *entry;
+        if (isInTheWay) {
+            ++entry;
+            continue;
+        }
+        // Without its CanvasGroup, the canvas is visible again.
+        if (group) group->Remove();
+        entry = m_hiddenCanvases.erase(entry);
+    }
 }
 
 void TransparentControl::UpdateRayCastHit(const engine::RayHit& hit) {
@@ -157,23 +204,19 @@ void TransparentControl::UpdateRayCastHit(const engine::RayHit& hit) {
 }
 
 bool TransparentControl::IsSeenThrough(const engine::SceneObject& object) const {
-    return std::ranges::any_of(m_hits, [&](const auto& hit) {
-        const engine::SceneObject* part = &object;
-        while (part && part != hit.Get()) part = part->Parent();
-        return part != nullptr;
-    });
+    return std::ranges::any_of(m_hits, [&](const auto& hit) { return hit && object.IsWithin(*hit); });
 }
 
 void TransparentControl::UpdateRayCastHit() {
     const engine::Vector3 from = Transform().Position();
-    const engine::Vector3 way = TargetObject->Position() + engine::Vector3{0, Height, 0} - from;
-    for (const engine::RayHit& hit :
-         engine::physics::RaycastAll({from, way.Normalised()}, way.Length(), TransparentLayer))
+    const engine::Vector3 toTarget = TargetObject->Position() + engine::Vector3{0, Height, 0} - from;
+    const engine::Ray ray{from, toTarget.Normalised()};
+    for (const engine::RayHit& hit : engine::physics::RaycastAll(ray, toTarget.Length(), m_fadingLayer))
         UpdateRayCastHit(hit);
 }
 
 void TransparentControl::UpdateSelf() {
-    if (!TargetObject || !transShaderUrp) return;
+    if (!TargetObject || !m_pipelineShader) return;
     UpdateTransparentObject();
     UpdateRayCastHit();
     RemoveUnuseTransparent();

@@ -55,7 +55,7 @@ public:
     engine::Task<> LoadUrpShader(std::string path, ShaderCallback callback);
 
     /// Returns how many renderers are faded.
-    size_t Count() const { return transparentDic.size(); }
+    size_t Count() const { return m_fadedRenderers.size(); }
     /// Returns whether the object is faded now because it or one of its parents is between camera and player.
     bool IsSeenThrough(const engine::SceneObject& object) const;
 
@@ -71,15 +71,19 @@ private:
     void FadeObject(engine::SceneObject& object);
     bool IsInTheWay(const engine::Transform& canvas) const;
     void HideCanvas(engine::SceneObject& canvas);
+    void FadeFurther(TransparentParam& param, bool hasOwnColour) const;
+    void RestoreRenderers();
+    void RestoreCanvases();
 
-    uint32_t TransparentLayer = 0;
+    uint32_t m_fadingLayer = 0;
     /// Objects between camera and player in this frame.
     std::vector<engine::Ref<engine::SceneObject>> m_hits;
-    std::unordered_map<engine::Ref<engine::Renderer>, Param> transparentDic;
+    std::unordered_map<engine::Ref<engine::Renderer>, Param> m_fadedRenderers;
     /// The hidden canvases on faded objects. The value is true if the canvas must stay hidden in this frame.
     std::unordered_map<engine::Ref<engine::ui::CanvasGroup>, bool> m_hiddenCanvases;
-    engine::Asset<engine::Shader> transShader, transShaderUrp;
-    ObjectPool<Param> TransParamPool{&std::make_shared<TransparentParam>, 2};
+    /// The shaders for faded objects. `m_standardShader` is used only if GlobalData names no render pipeline.
+    engine::Asset<engine::Shader> m_standardShader, m_pipelineShader;
+    ObjectPool<Param> m_paramPool{&std::make_shared<TransparentParam>, 2};
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

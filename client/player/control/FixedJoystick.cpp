@@ -8,6 +8,7 @@ void FixedJoystick::OnEnabled() { HideHandle(); }
 
 void FixedJoystick::OnPointerDown(PointerData& data) {
     Joystick::OnPointerDown(data);
+    // Call the callback for touches.
     ReceivePointerDownData();
     ShowHandle();
     if (direction) direction->Owner().SetActive(true);
@@ -25,8 +26,8 @@ void FixedJoystick::OnPointerUp(PointerData& data) {
 void FixedJoystick::OnFocus(bool focused) {
     if (focused || !Enabled()) return;
     engine::LogInfo("Application lost focus.");
-    PointerData nobody;
-    OnPointerUp(nobody);
+    PointerData noPointer;
+    OnPointerUp(noPointer);
 }
 
 engine::Task<> FixedJoystick::TurnArrow() {

@@ -29,11 +29,13 @@ constexpr float BodyHeight = 1.7f;
 
 // ---- Ground
 
+/// Lets the player walk on all ground, not only in elevators.
 void PlayerJoystickController::SetMoveAll() {
     groundLayer = engine::layers::Mask("Ground") | engine::layers::Mask("ElevatorGround");
 }
 void PlayerJoystickController::SetMoveElevatorOnly() { groundLayer = engine::layers::Mask("ElevatorGround"); }
 
+/// Finds the ground below a position. Unlike the function without a parameter, doesn't move the player.
 std::optional<Vector3> PlayerJoystickController::FixPlayerPosition(Vector3 position) const {
     const engine::Ray down{position + Vector3::Up() * fixPlayerPosYOffset, -Vector3::Up()};
     engine::RayHit hit;
@@ -59,65 +61,86 @@ void PlayerJoystickController::Move() {
     const auto feet = playerTrans();
     const float seconds = engine::FrameTime();
     if (!feet || seconds <= 0) return;
+
     const Vector3 from = feet->Position();
-    Vector3 to = from + targetRotForward * (moveSpeed * SpeedFactor * seconds);
+    Vector3 to = from + m_wantedForward * (moveSpeed * SpeedFactor * seconds);
+    // CheckHitWall() changes `to` if the player slides along a wall.
     if (needCheckWall && CheckHitWall(from, to)) return;
     m_curSpeed = Vector3{to.x - from.x, 0, to.z - from.z}.Length() / (SpeedFactor * seconds);
+
     if (needFixGroundPos) {
         const auto ground = FixPlayerPosition(to);
         if (!ground) return;
-        to = {ground->x, HeightAfterStep(ground->y, from.y), ground->z};
+        const float height = StepOrFall(ground->y, from.y);
+        to = {ground->x, height, ground->z};
     }
     feet->SetPosition(to);
-    if (onGround) m_lastStand = to;
+    if (m_isOnGround) m_lastStandingPosition = to;
+
     engine::MessageBus::Get().Post(Topics::UserJoyStickMove);
     engine::MessageBus::Get().Post(Topics::UserManualMove);
 }
 
-/// Returns the height of the feet after a step. `ground` is the height of the ground at the new position,
-/// `height` that of the feet before the step. The result is above `ground` while the player falls.
-float PlayerJoystickController::HeightAfterStep(float ground, float height) {
-    if (jumpMode) fixedPosY = ground;
+/// Lets the player stand on the ground after a step, or fall if the ground is lower there. `ground` is the
+/// height of the ground at the new position, `height` that of the feet before the step. Returns the new
+/// height of the feet.
+float PlayerJoystickController::StepOrFall(float ground, float height) {
+    if (jumpMode) return StepInJumpMode(ground, height);
     if (!useGravity) return ground;
-    if (jumpMode) {
-        // Allow a small difference, since raycasts don't always return the same height for a level floor.
-        if (height <= ground + GroundTolerance) return ground;
-        // The player has walked over an edge. Fall() brings them down.
-        onGround = false;
-        return height;
-    }
+
+    // Without `jumpMode`, Fall() isn't called, so the player falls here.
     if (height <= ground) {
-        gravityCurSpeed = 0;
+        m_fallSpeed = 0;
         return ground;
     }
-    gravityCurSpeed += engine::FrameTime() * gravityAccel;
-    const float fallen = height - gravityCurSpeed * engine::FrameTime();
-    onGround = fallen <= ground;
-    return std::max(fallen, ground);
+    m_fallSpeed += engine::FrameTime() * gravityAccel;
+    const float heightAfterFall = height - m_fallSpeed * engine::FrameTime();
+    m_isOnGround = heightAfterFall <= ground;
+    return std::max(heightAfterFall, ground);
+}
+
+/// Does the same as StepOrFall() in `jumpMode`, in which Fall() brings down a player who has walked over an
+/// edge.
+float PlayerJoystickController::StepInJumpMode(float ground, float height) {
+    m_lastGroundHeight = ground;
+    if (!useGravity) return ground;
+    // Allow a small difference, since raycasts don't always return the same height for a level floor.
+    if (height <= ground + GroundTolerance) return ground;
+    m_isOnGround = false;
+    return height;
 }
 
 // ---- Walls
 
+/// Returns whether a wall blocks the way, and stores it in `m_wallHit`. Unlike CheckHitWall(), doesn't look
+/// for a way along the wall.
 bool PlayerJoystickController::_CheckHitWall(Vector3 oldPos, Vector3 newPos) {
-    const engine::Ray way{oldPos + Vector3::Up() * checkWallYOffset, (newPos - oldPos).Normalised()};
+    const Vector3 start = oldPos + Vector3::Up() * checkWallYOffset;
+    const engine::Ray ray{start, (newPos - oldPos).Normalised()};
     const float length = checkWallRadius + moveSpeed * engine::FrameTime();
     // Cast a ray, too: a sphere cast misses colliders in which it starts, such as a wall next to which the
     // player has landed.
-    return engine::physics::SphereCast(way, checkWallRadius, CheckHit, length, wallLayer) ||
-           engine::physics::Raycast(way, CheckHit, length, wallLayer);
+    return engine::physics::SphereCast(ray, checkWallRadius, m_wallHit, length, wallLayer) ||
+           engine::physics::Raycast(ray, m_wallHit, length, wallLayer);
 }
 
 bool PlayerJoystickController::CheckHitWall(Vector3 oldPos, Vector3& newPos) {
     if (!_CheckHitWall(oldPos, newPos)) return false;
-    if (!m_canAlongWall) return true;
-    const Vector3 normal = CheckHit.normal;
+    if (!m_canSlideAlongWalls) return true;
+
+    // _CheckHitWall() has stored the wall in `m_wallHit`. Of the two directions along the wall, take the one
+    // in which the player walks.
+    const Vector3 normal = m_wallHit.normal;
     Vector3 along = Cross(Vector3::Up(), normal).Normalised();
-    if (Dot(along, targetRotForward) <= 0) along = -along;
+    if (Dot(along, m_wantedForward) <= 0) along = -along;
+
     // The more directly the player walks against the wall, the less they move along it.
-    const float whole = Distance(oldPos, newPos), left = 1 - std::abs(Dot(targetRotForward, normal));
-    const Vector3 beside = oldPos + along * std::min(left * whole * alongWallSpeedScale, whole);
-    if (beside == oldPos || _CheckHitWall(oldPos, beside)) return true;
-    newPos = beside;
+    const float stepLength = Distance(oldPos, newPos);
+    const float slideShare = 1 - std::abs(Dot(m_wantedForward, normal));
+    const float slideLength = std::min(slideShare * stepLength * alongWallSpeedScale, stepLength);
+    const Vector3 besideWall = oldPos + along * slideLength;
+    if (besideWall == oldPos || _CheckHitWall(oldPos, besideWall)) return true;
+    newPos = besideWall;
     return false;
 }
 
@@ -125,47 +148,70 @@ bool PlayerJoystickController::CheckHitWall(Vector3 oldPos, Vector3& newPos) {
 
 void PlayerJoystickController::Jump() {
     // Don't jump while falling is off, since the player wouldn't come down again.
-    if (!useGravity || !isEnablePlayerCollider || !CanMove()) return;
+    if (!useGravity || !m_canFall || !CanMove()) return;
     const auto feet = playerTrans();
     if (!feet) return;
     const Vector3 position = feet->Position();
-    if (!onGround && std::abs(position.y - fixedPosY) >= JumpReach) return;
-    if (!FixPlayerPosition(position)) return;
-    onGround = false;
-    gravityCurSpeed = -jumpSpeed;
+    const bool isTooHigh = !m_isOnGround && std::abs(position.y - m_lastGroundHeight) >= JumpReach;
+    if (isTooHigh) return;
+    const bool hasGroundBelow = FixPlayerPosition(position).has_value();
+    if (!hasGroundBelow) return;
+
+    m_isOnGround = false;
+    m_fallSpeed = -jumpSpeed;
     engine::MessageBus::Get().Post(Topics::PlayerJumpStart);
 }
 
+/// Lets the player fall for a frame, in steps of at most `LongestFall` seconds.
 void PlayerJoystickController::Fall() {
     // Subtract a little, so that a rounding error in the frame time doesn't cause an extra step.
-    const int steps = std::max(1, static_cast<int>(std::ceil(engine::FrameTime() / LongestFall - 0.01f)));
+    const float exactSteps = engine::FrameTime() / LongestFall - 0.01f;
+    const int steps = std::max(1, static_cast<int>(std::ceil(exactSteps)));
     for (int i = 0; i < steps; ++i) Fall(engine::FrameTime() / static_cast<float>(steps));
 }
 
 void PlayerJoystickController::Fall(float seconds) {
     const auto feet = playerTrans();
-    if (!useGravity || !isEnablePlayerCollider || onGround || !feet) return;
-    const Vector3 position = feet->Position();
+    if (!useGravity || !m_canFall || m_isOnGround || !feet) return;
+
+    // A player who still rises can't land. `m_fallSpeed` is the falling speed, so it's negative then.
     std::optional<Vector3> ground;
-    if (gravityCurSpeed >= 0) {
+    const bool isFalling = m_fallSpeed >= 0;
+    if (isFalling) {
         ground = FixPlayerPosition(Transform().Position());
-        if (ground && std::abs(position.y - ground->y) <= GroundTolerance) {
-            onGround = true;
-            gravityCurSpeed = 0;
-            m_lastStand = ground;
-            feet->SetPosition(*ground);
-            return engine::MessageBus::Get().Post(Topics::PlayerJumpEnd);
+        const bool hasReachedGround = ground && std::abs(feet->Position().y - ground->y) <= GroundTolerance;
+        if (hasReachedGround) {
+            Land(*feet, *ground);
+            return;
         }
         if (!ground && ReturnToGround(*feet)) return;
     }
-    gravityCurSpeed += seconds * gravityAccel;
-    float height = position.y - gravityCurSpeed * seconds;
+    MoveInAir(*feet, ground, seconds);
+}
+
+/// Lets the player rise or fall for `seconds` seconds, but not below `ground`, if that is known. A ceiling
+/// ends the rise.
+void PlayerJoystickController::MoveInAir(engine::Transform& feet, const std::optional<Vector3>& ground,
+                                         float seconds) {
+    m_fallSpeed += seconds * gravityAccel;
+    const Vector3 position = feet.Position();
+    float height = position.y - m_fallSpeed * seconds;
     if (ground) height = std::max(height, ground->y);
-    if (height > position.y && IsBelowCeiling(position, height - position.y)) {
-        gravityCurSpeed = 0;
+
+    const bool isRising = height > position.y;
+    if (isRising && IsBelowCeiling(position, height - position.y)) {
+        m_fallSpeed = 0;
         return;
     }
-    feet->SetPosition({position.x, height, position.z});
+    feet.SetPosition({position.x, height, position.z});
+}
+
+void PlayerJoystickController::Land(engine::Transform& feet, Vector3 ground) {
+    m_isOnGround = true;
+    m_fallSpeed = 0;
+    m_lastStandingPosition = ground;
+    feet.SetPosition(ground);
+    engine::MessageBus::Get().Post(Topics::PlayerJumpEnd);
 }
 
 bool PlayerJoystickController::IsBelowCeiling(Vector3 position, float rise) const {
@@ -177,9 +223,12 @@ bool PlayerJoystickController::IsBelowCeiling(Vector3 position, float rise) cons
 /// Puts a player who would fall forever back to where they last stood on the ground. Returns false and does
 /// nothing if there is ground below them, or if that place is unknown or has no ground any more.
 bool PlayerJoystickController::ReturnToGround(engine::Transform& feet) {
-    if (!m_lastStand || CheckCanFall(feet.Position()) || !FixPlayerPosition(*m_lastStand)) return false;
-    gravityCurSpeed = 0;
-    feet.SetPosition(*m_lastStand);
+    if (!m_lastStandingPosition || CheckCanFall(feet.Position())) return false;
+    const bool stillHasGround = FixPlayerPosition(*m_lastStandingPosition).has_value();
+    if (!stillHasGround) return false;
+
+    m_fallSpeed = 0;
+    feet.SetPosition(*m_lastStandingPosition);
     return true;
 }
 

@@ -22,6 +22,12 @@ namespace {
 /// Returns the mouse button that acts as a finger: the right one on desktops, otherwise the left one.
 int FingerButton() { return App::IsPC() ? 1 : 0; }
 
+/// Returns whether a pointer is a finger, or the mouse with the button that acts as a finger.
+bool IsFinger(const engine::ui::PointerData& data) {
+    const bool isMouse = data.id == data.Mouse;
+    return !isMouse || data.button == FingerButton();
+}
+
 }  // namespace
 
 void GesturePanel::OnStarted() {
@@ -32,11 +38,11 @@ void GesturePanel::OnStarted() {
 }
 
 void GesturePanel::OnPointerDown(engine::ui::PointerData& data) {
-    if (data.id != data.Mouse || data.button == FingerButton()) m_pressed.insert(data.id);
+    if (IsFinger(data)) m_pressed.insert(data.id);
 }
 
 void GesturePanel::OnPointerUp(engine::ui::PointerData& data) {
-    if (data.id != data.Mouse || data.button == FingerButton()) m_pressed.erase(data.id);
+    if (IsFinger(data)) m_pressed.erase(data.id);
 }
 
 void GesturePanel::OnDisabled() { m_pressed.clear(); }
@@ -44,28 +50,25 @@ void GesturePanel::OnDisabled() { m_pressed.clear(); }
 /// Returns whether a position is in the part of the screen that belongs to the joystick. Always false while
 /// no joystick is shown.
 bool GesturePanel::IsAtJoystick(Vector2 position) const {
-    if (App::IsPC() || position.x >= 0.33f * engine::ui::ScreenSize().x) return false;
+    const bool isRightOfJoystick = position.x >= 0.33f * engine::ui::ScreenSize().x;
+    if (App::IsPC() || isRightOfJoystick) return false;
     const auto walk = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
     return walk && walk->moveJoystick && walk->moveJoystick->ActiveAndEnabled();
 }
 
+/// Updates `m_fingers`. Fills in each finger's movement since the last frame, and whether to ignore the
+/// finger.
 void GesturePanel::ReadFingers() {
-    const InputSource& input = InputSource::Current();
     m_former.swap(m_fingers);
     m_fingers.clear();
-    for (const auto& touch : input.Touches())
-        m_fingers.push_back({touch.finger, touch.phase, touch.position, {}, false});
-    const int button = FingerButton();
-    // Also read the mouse in the frame in which the button is released: if frames are slow, that frame can
-    // contain most of the drag.
-    if (m_fingers.empty() && (input.ButtonHeld(button) || input.ButtonWentUp(button))) {
-        const TouchPhase phase = input.ButtonWentDown(button) ? TouchPhase::Began : TouchPhase::Moved;
-        m_fingers.push_back({engine::ui::PointerData::Mouse, phase, input.MousePosition(), {}, false});
-    }
+    ReadTouchesOrMouse();
+
     for (Finger& finger : m_fingers) {
         const auto former = std::find_if(m_former.begin(), m_former.end(),
                                          [&](const Finger& one) { return one.id == finger.id; });
-        if (former == m_former.end() || finger.Began()) {
+        const bool isNew = former == m_former.end() || finger.Began();
+        if (isNew) {
+            // `m_pressed` lacks fingers that went down on a control in front of the panel.
             finger.isIgnored = IsAtJoystick(finger.position) || !m_pressed.contains(finger.id);
         } else {
             finger.isIgnored = former->isIgnored;
@@ -74,24 +77,53 @@ void GesturePanel::ReadFingers() {
     }
 }
 
+void GesturePanel::ReadTouchesOrMouse() {
+    const InputSource& input = InputSource::Current();
+    for (const auto& touch : input.Touches()) {
+        m_fingers.push_back({.id = touch.finger,
+                             .phase = touch.phase,
+                             .position = touch.position,
+                             .movement = {},
+                             .isIgnored = false});
+    }
+    if (!m_fingers.empty()) return;
+
+    // Also read the mouse in the frame in which the button is released: if frames are slow, that frame can
+    // contain most of the drag.
+    const int button = FingerButton();
+    const bool isDragging = input.ButtonHeld(button) || input.ButtonWentUp(button);
+    if (!isDragging) return;
+    m_fingers.push_back({.id = engine::ui::PointerData::Mouse,
+                         .phase = input.ButtonWentDown(button) ? TouchPhase::Began : TouchPhase::Moved,
+                         .position = input.MousePosition(),
+                         .movement = {},
+                         .isIgnored = false});
+}
+
 void GesturePanel::OnAfterFrame() {
     if (!m_camera) return;
     ReadFingers();
-    const Finger *first = nullptr, *second = nullptr;
-    for (const Finger& finger : m_fingers) {
-        if (finger.isIgnored) continue;
-        (first ? second : first) = &finger;
-        if (second) break;
-    }
-    if (second) {
+
+    const auto isUsed = [](const Finger& finger) { return !finger.isIgnored; };
+    const auto first = std::find_if(m_fingers.begin(), m_fingers.end(), isUsed);
+    if (first == m_fingers.end()) return;
+    const auto second = std::find_if(std::next(first), m_fingers.end(), isUsed);
+
+    // Two fingers zoom, a single one turns the camera.
+    const bool hasTwoFingers = second != m_fingers.end();
+    if (hasTwoFingers) {
         if (opSet.contains(Operation::ZOOM)) Zoom(*first, *second);
-        return;
+    } else if (CanLookAround()) {
+        Rotate(*first);
     }
-    if (!first || !opSet.contains(Operation::LOOK)) return;
+}
+
+bool GesturePanel::CanLookAround() const {
+    if (!opSet.contains(Operation::LOOK)) return false;
     // Also check what PlayerJoystickController allows: when the beginner's guide forbids the user to look
     // around, it does so only there.
     const auto player = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
-    if (!player || player->IsContainOperationSet(Operation::LOOK)) Rotate(*first);
+    return !player || player->IsContainOperationSet(Operation::LOOK);
 }
 
 void GesturePanel::Rotate(const Finger& finger) {
@@ -100,28 +132,39 @@ void GesturePanel::Rotate(const Finger& finger) {
 }
 
 void GesturePanel::Zoom(const Finger& first, const Finger& second) {
+    // A pinch that has just begun has no former positions to compare with.
     if (!second.Began()) {
-        const float offset = (first.position - second.position).Length() - (oldTouch1 - oldTouch2).Length();
+        const float distance = (first.position - second.position).Length();
+        const float formerDistance = (m_lastFirstPosition - m_lastSecondPosition).Length();
+        const float offset = distance - formerDistance;
         LoggerUtils::Log("[Vask] TouchZoomOffset " + engine::ToText(offset));
         m_camera->SetDistance(m_camera->Distance() - offset * PixelScalingFactor);
     }
-    oldTouch1 = first.position;
-    oldTouch2 = second.position;
+    m_lastFirstPosition = first.position;
+    m_lastSecondPosition = second.position;
 }
 
+/// Returns whether the area receives a finger at this point. It doesn't if the finger can press something on
+/// a canvas in the world there.
 bool GestureArea::HitTest(Vector2 point) const {
     if (!Image::HitTest(point)) return false;
+
+    // The panel is on an overlay, where positions in the world are positions on the screen.
+    const engine::Vector3 screen = Rectangle().WorldMatrix().TransformPoint({point.x, point.y, 0});
     engine::ui::PointerData pointer;
-    const engine::Vector3 place = Rectangle().WorldMatrix().TransformPoint({point.x, point.y, 0});
-    pointer.position = {place.x, place.y};
+    pointer.position = {screen.x, screen.y};
+
+    // Find everything on canvases in the world that is at this point.
     std::vector<engine::ui::RaycastResult> hits;
     for (engine::ui::RayCaster* caster : engine::ui::RayCaster::All()) {
         const auto canvas = caster->GetComponent<engine::ui::Canvas>();
         if (canvas && canvas->Mode() == engine::ui::CanvasMode::World) caster->Cast(pointer, hits);
     }
-    return std::ranges::none_of(hits, [](const engine::ui::RaycastResult& hit) {
+
+    const auto canBePressed = [](const engine::ui::RaycastResult& hit) {
         return hit.object->GetComponentAbove<engine::ui::DownHandler>() != nullptr;
-    });
+    };
+    return std::ranges::none_of(hits, canBePressed);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

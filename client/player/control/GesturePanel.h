@@ -50,6 +50,8 @@ private:
 
     bool IsAtJoystick(engine::Vector2 position) const;
     void ReadFingers();
+    void ReadTouchesOrMouse();
+    bool CanLookAround() const;
     void Rotate(const Finger& finger);
     void Zoom(const Finger& first, const Finger& second);
 
@@ -58,7 +60,8 @@ private:
     std::vector<Finger> m_fingers, m_former;
     /// Ids of the fingers that went down on this panel and are still down.
     std::set<int> m_pressed;
-    engine::Vector2 oldTouch1, oldTouch2;
+    /// Positions of the two fingers of a pinch in the last frame.
+    engine::Vector2 m_lastFirstPosition, m_lastSecondPosition;
 };
 
 /// The image that receives the fingers for a GesturePanel. It fills the screen, but ignores points where a

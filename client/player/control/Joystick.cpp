@@ -10,8 +10,10 @@ using engine::Vector2;
 using engine::ui::PointerData;
 
 void Joystick::OnStarted() {
+    // Values from a scene haven't passed the setters, which make them positive.
     SetHandleRange(handleRange);
     SetDeadZone(deadZone);
+
     const Vector2 middle{0.5f, 0.5f};
     background->SetPivot(middle);
     handle->SetAnchors(middle, middle);
@@ -35,15 +37,21 @@ void Joystick::OnDrag(PointerData& data) {
     if (!pointDown) return;
     const auto surface = canvas();
     cam = surface ? surface->EventCamera() : nullptr;
+
+    // Measure the push in radii of the base.
     const Vector2 middle = engine::ui::WorldToScreen(cam.Get(), background->Position());
     const Vector2 radius = background->Size() * 0.5f;
-    const Vector2 pixels = radius * (surface ? surface->ScaleFactor() : 1);
-    const Vector2 way = data.position - middle;
-    input = {way.x / pixels.x, way.y / pixels.y};
+    const Vector2 radiusInPixels = radius * (surface ? surface->ScaleFactor() : 1);
+    const Vector2 push = data.position - middle;
+    input = {push.x / radiusInPixels.x, push.y / radiusInPixels.y};
     if (axisOptions == AxisOptions::Horizontal) input.y = 0;
     if (axisOptions == AxisOptions::Vertical) input.x = 0;
+
+    // HandleInput() applies the dead zone to `input` and limits it to the rim. Some joysticks also move their
+    // base there.
     const float magnitude = input.Length();
-    HandleInput(magnitude, magnitude > 1e-5f ? input / magnitude : Vector2(), radius, cam.Get());
+    const Vector2 normalised = magnitude > 1e-5f ? input / magnitude : Vector2();
+    HandleInput(magnitude, normalised, radius, cam.Get());
     handle->SetAnchoredPosition(input * radius * handleRange);
 }
 
@@ -74,9 +82,10 @@ float Joystick::Snap(float value, AxisOptions axis) const {
     if (axisOptions == AxisOptions::Both) {
         // Return 0 if the push is almost along the other axis. The angle is measured from straight up.
         const float angle = std::abs(std::atan2(input.x, input.y)) * engine::RadiansToDegrees;
-        if (axis == AxisOptions::Horizontal ? angle < 22.5f || angle > 157.5f
-                                            : angle > 67.5f && angle < 112.5f)
-            return 0;
+        const bool isAlmostVertical = angle < 22.5f || angle > 157.5f;
+        const bool isAlmostHorizontal = angle > 67.5f && angle < 112.5f;
+        const bool isAlongOtherAxis = axis == AxisOptions::Horizontal ? isAlmostVertical : isAlmostHorizontal;
+        if (isAlongOtherAxis) return 0;
     }
     return value > 0 ? 1 : -1;
 }
@@ -97,14 +106,17 @@ void Joystick::ShowHandle() {
 Vector2 Joystick::ScreenPointToAnchoredPosition(Vector2 screen) const {
     const engine::RectangleTransform& own = *engine::RectangleTransform::Of(Owner());
     if (!engine::ui::ScreenPointInside(own, screen, cam.Get())) return {};
-    const auto local = engine::ui::ScreenToLocal(own, screen, cam.Get());
-    return local.value_or(Vector2()) - background->AnchorMax() * own.Size() + own.Pivot() * own.Size();
+
+    // The local position is relative to the pivot of this rectangle, the result to the anchor of the base.
+    const Vector2 local = engine::ui::ScreenToLocal(own, screen, cam.Get()).value_or(Vector2());
+    return local - background->AnchorMax() * own.Size() + own.Pivot() * own.Size();
 }
 
 void Joystick::PullBase(float threshold, float magnitude, Vector2 normalised, Vector2 radius) {
-    if (magnitude > threshold)
-        background->SetAnchoredPosition(background->AnchoredPosition() +
-                                        normalised * (magnitude - threshold) * radius);
+    const bool isFingerBeyond = magnitude > threshold;
+    if (!isFingerBeyond) return;
+    const Vector2 excess = normalised * (magnitude - threshold) * radius;
+    background->SetAnchoredPosition(background->AnchoredPosition() + excess);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

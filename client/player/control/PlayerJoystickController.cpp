@@ -21,13 +21,16 @@ using Topics = PlayerControlMessages;
 
 namespace {
 
-/// Limits for the dot product of the player's direction and the direction to which they turn. If it is at
-/// most `LargeTurn`, the player turns faster. If it is at least `SmallestTurn`, they don't turn at all.
-constexpr float LargeTurn = 0.173f, SmallestTurn = 0.999f;
+/// Limits for the cosine of the angle between the player's direction and the direction to which they turn. If
+/// it is at most `LargeTurnCosine`, the player turns faster. If it is at least `SmallestTurnCosine`, they
+/// don't turn at all.
+constexpr float LargeTurnCosine = 0.173f, SmallestTurnCosine = 0.999f;
 
-float Held(char letter, KeyCode arrow) {
+/// Returns the push in one direction from the keyboard: 1 if either of the two keys is held, otherwise 0.
+float KeyPush(char letter, KeyCode arrow) {
     const Input& input = Input::Get();
-    return input.KeyHeld(KeyCode(letter)) || input.KeyHeld(arrow) ? 1 : 0;
+    const bool isHeld = input.KeyHeld(KeyCode(letter)) || input.KeyHeld(arrow);
+    return isHeld ? 1 : 0;
 }
 
 }  // namespace
@@ -35,38 +38,36 @@ float Held(char letter, KeyCode arrow) {
 void PlayerJoystickController::OnCreated() {
     SetMoveAll();
     wallLayer = engine::layers::Mask("Wall");
-    targetRotForward = m_forward = Transform().Forward();
+    m_wantedForward = m_lastForward = Transform().Forward();
 
-    const auto set = [this](auto topic, bool PlayerJoystickController::*flag, bool value) {
-        engine::MessageBus::Get().Subscribe(topic, {this, [=, this] { this->*flag = value; }}, true);
-    };
     using Self = PlayerJoystickController;
-    set(Topics::ConferenceEnableAWSD, &Self::AWSDEnabled, true);
-    set(Topics::ConferenceDisableAWSD, &Self::AWSDEnabled, false);
-    set(Topics::UIEnablePlayerMove, &Self::_uiPlayerMoveEnabled, true);
-    set(Topics::OnStartNavi, &Self::isNaving, true);
+    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::UIDisablePlayerMove, {this, &Self::OnUIDisablePlayerMove}, true);
-    bus.Subscribe(Topics::OnStopNavi, {this, &Self::OnStopNavi}, true);
-    bus.Subscribe(Topics::PlayerJump, {this, &Self::Jump}, true);
-    bus.Subscribe(Topics::ControlPlayerCollider,
-                  {this,
-                   [this](bool enabled) {
-                       isEnablePlayerCollider = enabled;
-                       m_lastStand.reset();
-                   }},
-                  true);
+    bus.Subscribe(Topics::ConferenceEnableAWSD, {this, [this] { m_keysEnabled = true; }}, Immediately);
+    bus.Subscribe(Topics::ConferenceDisableAWSD, {this, [this] { m_keysEnabled = false; }}, Immediately);
+    bus.Subscribe(Topics::UIEnablePlayerMove, {this, [this] { m_inputEnabled = true; }}, Immediately);
+    bus.Subscribe(Topics::OnStartNavi, {this, [this] { m_isNavigating = true; }}, Immediately);
+    bus.Subscribe(Topics::UIDisablePlayerMove, {this, &Self::OnUIDisablePlayerMove}, Immediately);
+    bus.Subscribe(Topics::OnStopNavi, {this, &Self::OnStopNavi}, Immediately);
+    bus.Subscribe(Topics::PlayerJump, {this, &Self::Jump}, Immediately);
+    bus.Subscribe(Topics::ControlPlayerCollider, {this, &Self::OnControlPlayerCollider}, Immediately);
+}
+
+void PlayerJoystickController::OnControlPlayerCollider(bool isEnabled) {
+    m_canFall = isEnabled;
+    // The player may be in another space now, where this position means nothing.
+    m_lastStandingPosition.reset();
 }
 
 void PlayerJoystickController::OnUIDisablePlayerMove() {
     using APPFramework::Utility::LoggerUtils;
     LoggerUtils::Log("行动检测，收到 禁止移动的消息 UIDisablePlayerMove");
-    _uiPlayerMoveEnabled = false;
+    m_inputEnabled = false;
 }
 
 void PlayerJoystickController::OnStopNavi() {
-    isNaving = false;
-    targetRotForward = Transform().Forward();
+    m_isNavigating = false;
+    m_wantedForward = Transform().Forward();
 }
 
 // ---- Each frame
@@ -74,8 +75,13 @@ void PlayerJoystickController::OnStopNavi() {
 void PlayerJoystickController::OnFrame() {
     AdoptExternalRotation();
     if (opSet.contains(Operation::ZOOM)) Zoom();
-    if (!CanMove()) return CheckPlayerSwitchStop();
-    if (ApplyInput()) Move();
+    if (!CanMove()) {
+        CheckPlayerSwitchStop();
+        return;
+    }
+
+    const bool isWalking = ApplyInput();
+    if (isWalking) Move();
     if (jumpMode) {
         if (JumpKeyWentDown()) Jump();
         Fall();
@@ -87,65 +93,79 @@ void PlayerJoystickController::OnFrame() {
 /// instead, so this returns false.
 bool PlayerJoystickController::JumpKeyWentDown() {
     const Input& input = Input::Get();
-    return input.KeyWentDown(KeyCode::Space) && !input.PoseOf(engine::TrackedNode::Head) &&
-           !engine::ui::EventSystem::IsTyping();
+    if (!input.KeyWentDown(KeyCode::Space)) return false;
+    const bool hasHeadset = input.PoseOf(engine::TrackedNode::Head).has_value();
+    return !hasHeadset && !engine::ui::EventSystem::IsTyping();
 }
 
 bool PlayerJoystickController::CanMove() {
-    return isCanMoving && opSet.contains(Operation::MOVE) && NetAvatar();
+    return isWalkingAllowed && opSet.contains(Operation::MOVE) && NetAvatar();
 }
 
 /// Accepts a turn of the rig by other code, for example on arrival in a space or on a vehicle. Otherwise
 /// RefreshRot() would turn the rig back.
 void PlayerJoystickController::AdoptExternalRotation() {
     const Vector3 forward = Transform().Forward();
-    if (forward == m_forward) return;
-    targetRotForward = m_forward = forward;
+    const bool wasTurned = forward != m_lastForward;
+    if (wasTurned) m_wantedForward = m_lastForward = forward;
 }
 
+/// Returns how far joystick and keys are pushed: x to the right, y forward.
 Vector2 PlayerJoystickController::ReadInput() const {
     Vector2 push;
-    if (!_uiPlayerMoveEnabled) return push;
+    if (!m_inputEnabled) return push;
+
     if (moveJoystick) push = {moveJoystick->Horizontal(), moveJoystick->Vertical()};
-    if (AWSDEnabled && !engine::ui::EventSystem::IsTyping())
-        push += {Held('d', KeyCode::RightArrow) - Held('a', KeyCode::LeftArrow),
-                 Held('w', KeyCode::UpArrow) - Held('s', KeyCode::DownArrow)};
+    const bool readsKeys = m_keysEnabled && !engine::ui::EventSystem::IsTyping();
+    if (readsKeys) {
+        push += {KeyPush('d', KeyCode::RightArrow) - KeyPush('a', KeyCode::LeftArrow),
+                 KeyPush('w', KeyCode::UpArrow) - KeyPush('s', KeyCode::DownArrow)};
+    }
     return push;
 }
 
-/// Sets targetRotForward to the direction of the joystick and the keys. Returns false if neither is pushed
+/// Sets m_wantedForward to the direction of the joystick and the keys. Returns false if neither is pushed
 /// far enough to walk.
 bool PlayerJoystickController::ApplyInput() {
     const engine::Transform* camera = ViewTransform();
     if (!camera) return false;
+
     const Vector2 push = ReadInput();
-    if (std::max(std::abs(push.x), std::abs(push.y)) < moveJoystickLimit || !playerTrans()) {
+    const bool isInDeadZone = std::max(std::abs(push.x), std::abs(push.y)) < moveJoystickLimit;
+    if (isInDeadZone || !playerTrans()) {
         CheckPlayerSwitchStop();
         return false;
     }
-    preFrameMoveState = true;
-    const Vector3 way = camera->Rotation() * Vector3{push.x, 0, push.y}.Normalised();
-    targetRotForward = way.Horizontal().Normalised();
-    const bool isLarge = Dot(Transform().Forward(), targetRotForward) <= LargeTurn;
-    curRotLerpSpeed = isLarge ? rotLerpSpeedMax : rotLerpSpeedMin;
+    // Remember the walk, so that CheckPlayerSwitchStop() reports its end.
+    m_walkedLastFrame = true;
+
+    const Vector3 direction = camera->Rotation() * Vector3{push.x, 0, push.y}.Normalised();
+    m_wantedForward = direction.Horizontal().Normalised();
+    const bool isLargeTurn = Dot(Transform().Forward(), m_wantedForward) <= LargeTurnCosine;
+    m_turnRate = isLargeTurn ? rotLerpSpeedMax : rotLerpSpeedMin;
     return true;
 }
 
 void PlayerJoystickController::CheckPlayerSwitchStop() {
-    if (std::exchange(preFrameMoveState, false)) engine::MessageBus::Get().Post(Topics::UserJoyStickStop);
+    if (!m_walkedLastFrame) return;
+    m_walkedLastFrame = false;
+    engine::MessageBus::Get().Post(Topics::UserJoyStickStop);
 }
 
 void PlayerJoystickController::RefreshRot() {
+    if (!playerTrans() || !m_canTurn) return;
     const Vector3 forward = Transform().Forward();
-    if (!playerTrans() || !m_canRefreshRot || Dot(forward, targetRotForward) >= SmallestTurn) return;
-    // `targetRotForward` is zero if the camera looked straight down. Don't turn then.
-    if (targetRotForward == Vector3()) return;
-    const KeepChildTransform camera(ViewTransform());
-    Transform().SetForward(Slerp(Quaternion::LookRotation(forward),
-                                 Quaternion::LookRotation(targetRotForward),
-                                 curRotLerpSpeed * engine::FrameTime()) *
-                           Vector3::Forward());
-    m_forward = Transform().Forward();
+    const bool facesTarget = Dot(forward, m_wantedForward) >= SmallestTurnCosine;
+    if (facesTarget) return;
+    // `m_wantedForward` is zero if the camera looked straight down. Don't turn then.
+    if (m_wantedForward == Vector3()) return;
+
+    const KeepChildTransform keepCamera(ViewTransform());
+    const Quaternion current = Quaternion::LookRotation(forward);
+    const Quaternion target = Quaternion::LookRotation(m_wantedForward);
+    const Quaternion next = Slerp(current, target, m_turnRate * engine::FrameTime());
+    Transform().SetForward(next * Vector3::Forward());
+    m_lastForward = Transform().Forward();
 }
 
 void PlayerJoystickController::Zoom() {
@@ -153,30 +173,33 @@ void PlayerJoystickController::Zoom() {
     if (!camera || !camera->thirdCamera) return;
     const float wheel = Input::Get().Axis("Mouse ScrollWheel");
     if (wheel == 0) return;
-    const float before = camera->Distance();
-    const float wanted = std::clamp(before + wheel * PixelScalingFactor, minDistance, maxDistance);
-    const bool isLow = camera->thirdCamera->Transform().LocalPosition().y < thirdCamMinHeight;
-    if (!isLow || wanted <= before) camera->SetDistance(wanted);
+
+    const float current = camera->Distance();
+    const float wanted = std::clamp(current + wheel * PixelScalingFactor, minDistance, maxDistance);
+    // Don't zoom out while the camera is close to the ground.
+    const bool isCameraLow = camera->thirdCamera->Transform().LocalPosition().y < thirdCamMinHeight;
+    const bool zoomsIn = wanted <= current;
+    if (!isCameraLow || zoomsIn) camera->SetDistance(wanted);
 }
 
 // ---- Related objects
 
 engine::Maybe<NetworkAvatar> PlayerJoystickController::NetAvatar() {
-    if (!_netAvatar) _netAvatar = Owner().GetComponentBelow<NetworkAvatar>();
-    return _netAvatar.Get();
+    if (!m_avatar) m_avatar = Owner().GetComponentBelow<NetworkAvatar>();
+    return m_avatar.Get();
 }
 
 engine::Maybe<engine::Transform> PlayerJoystickController::playerTrans() {
-    if (!_playerTrans) {
+    if (!m_playerTransform) {
         if (const auto rig = GetComponent<APPFramework::InputSDK::Player>())
-            _playerTrans = rig->trackingOriginTransform;
+            m_playerTransform = rig->trackingOriginTransform;
     }
-    return _playerTrans.Get();
+    return m_playerTransform.Get();
 }
 
 engine::Maybe<PlayerThirdCamera> PlayerJoystickController::Camera() {
-    if (!_playerThirdCamera) _playerThirdCamera = GetComponent<PlayerThirdCamera>();
-    return _playerThirdCamera.Get();
+    if (!m_camera) m_camera = GetComponent<PlayerThirdCamera>();
+    return m_camera.Get();
 }
 
 engine::Transform* PlayerJoystickController::CameraTransform() {
@@ -186,8 +209,13 @@ engine::Transform* PlayerJoystickController::CameraTransform() {
 
 engine::Transform* PlayerJoystickController::ViewTransform() {
     engine::Transform* camera = CameraTransform();
-    if (camera || !APPFramework::Utility::App::IsVR() || Input::Get().PoseOf(engine::TrackedNode::Head))
-        return camera;
+    if (camera) return camera;
+
+    // If the client uses the headset profile without a headset, the keys still move the player, as seen from
+    // the rig's head.
+    const bool lacksHeadset =
+        APPFramework::Utility::App::IsVR() && !Input::Get().PoseOf(engine::TrackedNode::Head);
+    if (!lacksHeadset) return nullptr;
     const auto rig = GetComponent<APPFramework::InputSDK::Player>();
     return rig ? rig->hmdTransform().Get() : nullptr;
 }
@@ -195,29 +223,32 @@ engine::Transform* PlayerJoystickController::ViewTransform() {
 // ---- Permissions, and placing the rig
 
 void PlayerJoystickController::SetPlayerMoveAndRotateState(bool moveState, bool lookState) {
-    const auto set = [this](Operation operation, bool on) {
-        on ? void(opSet.insert(operation)) : void(opSet.erase(operation));
+    const auto allow = [this](Operation operation, bool isAllowed) {
+        if (isAllowed)
+            opSet.insert(operation);
+        else
+            opSet.erase(operation);
     };
-    set(Operation::MOVE, moveState);
-    set(Operation::LOOK, lookState);
+    allow(Operation::MOVE, moveState);
+    allow(Operation::LOOK, lookState);
     if (!moveState) CheckPlayerSwitchStop();
 }
 
 void PlayerJoystickController::SetPlayerTransform(Vector3 position, const Quaternion& rotation) {
-    const KeepChildTransform camera(CameraTransform());
+    const KeepChildTransform keepCamera(CameraTransform());
     Transform().SetPositionAndRotation(position, rotation);
-    targetRotForward = m_forward = rotation * Vector3::Forward();
+    m_wantedForward = m_lastForward = rotation * Vector3::Forward();
 }
 
 void PlayerJoystickController::SetPlayerForward(Vector3 forward) {
-    const KeepChildTransform camera(CameraTransform());
+    const KeepChildTransform keepCamera(CameraTransform());
     Transform().SetForward(forward);
-    targetRotForward = forward;
-    m_forward = Transform().Forward();
+    m_wantedForward = forward;
+    m_lastForward = Transform().Forward();
 }
 
 void PlayerJoystickController::KeepCameraTransform(const std::function<void()>& action) {
-    const KeepChildTransform camera(CameraTransform());
+    const KeepChildTransform keepCamera(CameraTransform());
     if (action) action();
 }
 

@@ -69,32 +69,32 @@ public:
     // --- Settings and state
 
     /// Returns the direction to which the player is turning.
-    engine::Vector3 TargetRotForward() const { return targetRotForward; }
-    void SetTargetRotForward(engine::Vector3 value) { targetRotForward = value; }
+    engine::Vector3 TargetRotForward() const { return m_wantedForward; }
+    void SetTargetRotForward(engine::Vector3 value) { m_wantedForward = value; }
     /// Returns a flag that callers can use freely. It doesn't affect walking: CanAlongWall() determines
     /// whether the player can slide along walls.
     bool IsAlongTheWall() const { return m_isAlongTheWall; }
     void SetIsAlongTheWall(bool value) { m_isAlongTheWall = value; }
-    bool UiPlayerMoveEnabled() const { return _uiPlayerMoveEnabled; }
+    bool UiPlayerMoveEnabled() const { return m_inputEnabled; }
     /// Returns whether walking is allowed at all.
-    static bool playerIsCanMove() { return isCanMoving; }
-    static void SetPlayerIsCanMove(bool value) { isCanMoving = value; }
+    static bool playerIsCanMove() { return isWalkingAllowed; }
+    static void SetPlayerIsCanMove(bool value) { isWalkingAllowed = value; }
     engine::Maybe<NetworkAvatar> NetAvatar();
-    void SetNetAvatar(NetworkAvatar* value) { _netAvatar = value; }
+    void SetNetAvatar(NetworkAvatar* value) { m_avatar = value; }
     /// Returns the transform that moves when the player walks: the rig's tracking origin, unless
     /// SetPlayerTrans() has set another one.
     engine::Maybe<engine::Transform> playerTrans();
-    void SetPlayerTrans(engine::Transform* value) { _playerTrans = value; }
-    bool CanRefreshRot() const { return m_canRefreshRot; }
-    void SetCanRefreshRot(bool value) { m_canRefreshRot = value; }
-    bool CanAlongWall() const { return m_canAlongWall; }
-    void SetCanAlongWall(bool value) { m_canAlongWall = value; }
+    void SetPlayerTrans(engine::Transform* value) { m_playerTransform = value; }
+    bool CanRefreshRot() const { return m_canTurn; }
+    void SetCanRefreshRot(bool value) { m_canTurn = value; }
+    bool CanAlongWall() const { return m_canSlideAlongWalls; }
+    void SetCanAlongWall(bool value) { m_canSlideAlongWalls = value; }
     /// Returns the speed in the last frame in which the player walked: `moveSpeed`, or less if the player
     /// slid along a wall.
     float CurSpeed() const { return m_curSpeed; }
     void SetCurSpeed(float value) { m_curSpeed = value; }
-    bool OnGround() const { return onGround; }
-    bool IsNaving() const { return isNaving; }
+    bool OnGround() const { return m_isOnGround; }
+    bool IsNaving() const { return m_isNavigating; }
 
     void SetMoveAll();
     /// Lets the player walk only on the floors of elevators (layer "ElevatorGround"), until SetMoveAll() is
@@ -152,38 +152,45 @@ private:
     bool ApplyInput();
     void Zoom();
     void Move();
-    float HeightAfterStep(float ground, float height);
+    float StepOrFall(float ground, float height);
+    float StepInJumpMode(float ground, float height);
     void Fall(float seconds);
+    void MoveInAir(engine::Transform& feet, const std::optional<engine::Vector3>& ground, float seconds);
+    void Land(engine::Transform& feet, engine::Vector3 ground);
     /// Returns whether there is a ceiling that the player's head would hit when rising by `rise` metres.
-    bool IsBelowCeiling(engine::Vector3 place, float rise) const;
+    bool IsBelowCeiling(engine::Vector3 position, float rise) const;
     bool ReturnToGround(engine::Transform& feet);
 
     void OnUIDisablePlayerMove();
     void OnStopNavi();
+    void OnControlPlayerCollider(bool isEnabled);
 
-    inline static bool isCanMoving = true;
+    inline static bool isWalkingAllowed = true;
 
-    engine::Vector3 targetRotForward;
+    engine::Vector3 m_wantedForward;
     /// The rig's forward direction after this class last turned the rig. If the rig now faces another way,
     /// other code has turned it.
-    engine::Vector3 m_forward;
-    float curRotLerpSpeed = 15;
+    engine::Vector3 m_lastForward;
+    float m_turnRate = 15;
     /// Falling speed in metres per second; negative while the player rises.
-    float gravityCurSpeed = 0;
+    float m_fallSpeed = 0;
     /// Height of the ground where the player last walked, in world space.
-    float fixedPosY = 0;
+    float m_lastGroundHeight = 0;
     float m_curSpeed = 0;
     /// Where the player last stood on the ground in this space; std::nullopt if they haven't yet.
-    std::optional<engine::Vector3> m_lastStand;
-    bool onGround = false;
-    bool preFrameMoveState = false;
-    bool AWSDEnabled = true, _uiPlayerMoveEnabled = true;
-    bool isEnablePlayerCollider = false, isNaving = false;
-    bool m_canRefreshRot = true, m_canAlongWall = true, m_isAlongTheWall = true;
-    engine::RayHit CheckHit;
-    engine::Ref<NetworkAvatar> _netAvatar;
-    engine::Ref<engine::Transform> _playerTrans;
-    engine::Ref<PlayerThirdCamera> _playerThirdCamera;
+    std::optional<engine::Vector3> m_lastStandingPosition;
+    bool m_isOnGround = false;
+    /// Whether the player walked in the last frame.
+    bool m_walkedLastFrame = false;
+    /// `m_keysEnabled`: whether keys move the player. `m_inputEnabled`: whether keys and joystick do.
+    bool m_keysEnabled = true, m_inputEnabled = true;
+    /// `m_canFall`: whether the player can jump and fall; see the topic ControlPlayerCollider.
+    bool m_canFall = false, m_isNavigating = false;
+    bool m_canTurn = true, m_canSlideAlongWalls = true, m_isAlongTheWall = true;
+    engine::RayHit m_wallHit;
+    engine::Ref<NetworkAvatar> m_avatar;
+    engine::Ref<engine::Transform> m_playerTransform;
+    engine::Ref<PlayerThirdCamera> m_camera;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

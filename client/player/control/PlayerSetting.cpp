@@ -13,26 +13,37 @@ using APPFramework::Utility::App;
 
 void PlayerSetting::OnStarted() {
     Owner().SurviveSceneLoads();
-    inputMode(false);
+    inputMode(/*needHand=*/false);
+
     if (App::IsVR()) {
-        const auto follow = [](const std::string&, Teleport::GazeType) { inputMode(true); };
-        InputManager::Instance()->OnHandDetected += {this, follow};
-        InputManager::Instance()->OnHandLost += {this, follow};
+        const auto onHandChange = [](const std::string& /*name*/, Teleport::GazeType /*hand*/) {
+            inputMode(/*needHand=*/true);
+        };
+        InputManager::Instance()->OnHandDetected += {this, onHandChange};
+        InputManager::Instance()->OnHandLost += {this, onHandChange};
         return;
     }
+
     const auto events = engine::ui::EventSystem::Current();
     if (!events) return;
     // Use only the standard input module, since lasers are for headsets.
-    const auto fingers = events->Owner().GetOrAddComponent<engine::ui::StandardInputModule>();
+    const auto standard = events->Owner().GetOrAddComponent<engine::ui::StandardInputModule>();
     for (auto* module : events->Owner().GetComponents<engine::ui::InputModule>())
-        module->SetEnabled(module == fingers);
+        module->SetEnabled(module == standard);
 }
 
+/// Chooses the input mode for this device. With a headset, the mode also depends on whether a hand controller
+/// is connected.
 void PlayerSetting::inputMode(bool /*needHand*/) {
     using Mode = InputManager::Mode;
     const auto manager = InputManager::Instance();
-    const bool hands = manager->Check(Teleport::GazeType::LeftHand | Teleport::GazeType::RightHand);
-    manager->SetCurMode(!App::IsVR() ? Mode::Touch : hands ? Mode::Hand : Mode::ReticleCountDown);
+    const bool hasHand = manager->Check(Teleport::GazeType::LeftHand | Teleport::GazeType::RightHand);
+    if (!App::IsVR())
+        manager->SetCurMode(Mode::Touch);
+    else if (hasHand)
+        manager->SetCurMode(Mode::Hand);
+    else
+        manager->SetCurMode(Mode::ReticleCountDown);
 }
 
 void PlayerSetting::SetPosition(engine::Vector3 value) { Player::Instance()->Transform().SetPosition(value); }

@@ -19,8 +19,11 @@ void CameraControllerByGyro::OnStarted() {
 void CameraControllerByGyro::OnFrame() {
     const engine::Gyroscope& gyroscope = Input::Get().gyroscope;
     if (!gyroscope.present) return;
-    const float left = std::pow(1 - slerpFactor, engine::FrameTime() * 60);
-    Transform().SetRotation(Slerp(Transform().Rotation(), ConvertRotation(gyroscope.attitude), 1 - left));
+
+    // `slerpFactor` is the share for 1/60 second. Convert it to the length of this frame.
+    const float remainingShare = std::pow(1 - slerpFactor, engine::FrameTime() * 60);
+    const Quaternion target = ConvertRotation(gyroscope.attitude);
+    Transform().SetRotation(Slerp(Transform().Rotation(), target, 1 - remainingShare));
 }
 
 Quaternion CameraControllerByGyro::ConvertRotation(const Quaternion& attitude) {

@@ -11,6 +11,17 @@ using engine::Vector2;
 using State = TouchPadEvent::InteractiveState;
 using Skim = TouchPadEvent::SkimDirection;
 
+namespace {
+
+/// Returns the direction in which a stroke turns pages. It is opposite to the finger's movement.
+Skim SkimDirectionOf(Vector2 stroke) {
+    const bool isHorizontal = std::abs(stroke.x) > std::abs(stroke.y);
+    if (isHorizontal) return stroke.x > 0 ? Skim::LEFT : Skim::RIGHT;
+    return stroke.y > 0 ? Skim::DOWN : Skim::UP;
+}
+
+}  // namespace
+
 TouchPadEvent::TouchPadEvent() = default;
 TouchPadEvent::~TouchPadEvent() = default;
 
@@ -39,80 +50,102 @@ void TouchPadEvent::OnSkimFunc(GazeType type, SkimDirection direction) {
 // ---- TouchPadListener
 
 void TouchPadListener::Update() {
-    if (HandListenFlag != HandFlag) UpdateTouchListen();
-    if (HandFlag != GazeType::LeftHand && HandFlag != GazeType::RightHand) return;
-    const Vector2 place = MotionController::Instance()->GetAxisEx(AxisEnum);
-    const bool touched = !(place == Vector2());
-    if (!touched && !bIsTouched) return;
-    if (bIsTouched) {
+    // Other code may have chosen another hand.
+    UpdateTouchListen();
+    const bool hasHand = m_hand == GazeType::LeftHand || m_hand == GazeType::RightHand;
+    if (!hasHand) return;
+
+    // While no finger is on the touchpad, its position is zero.
+    const Vector2 position = MotionController::Instance()->GetAxisEx(m_axes);
+    const bool isTouchedNow = position != Vector2();
+    const bool wasTouched = m_isTouched;
+    if (wasTouched) {
         m_duration += engine::FrameTime();
         CheckSkimTimeOut();
-        if (!touched) {
-            CheckSkim(lastTouchPos);
-            return HandTouchEnd();
-        }
     }
-    if (bTouchMove)
-        HandTouchUpdate(place);
+    if (!isTouchedNow) {
+        if (wasTouched) {
+            CheckSkim(m_lastPosition);
+            HandTouchEnd();
+        }
+        return;
+    }
+
+    if (m_isDragging)
+        HandTouchUpdate(position);
     else
-        HandTouchStart(place);
-    lastTouchPos = place;
+        HandTouchStart(position);
+    m_lastPosition = position;
 }
 
+/// Switches to the hand in `HandListenFlag`. If this isn't a hand or None, restores the flag and returns
+/// false.
 bool TouchPadListener::UpdateTouchListen() {
-    if (HandListenFlag != GazeType::None && HandListenFlag != GazeType::LeftHand &&
-        HandListenFlag != GazeType::RightHand) {
-        HandListenFlag = HandFlag;
+    const bool isValid = HandListenFlag == GazeType::None || HandListenFlag == GazeType::LeftHand ||
+                         HandListenFlag == GazeType::RightHand;
+    if (!isValid) {
+        HandListenFlag = m_hand;
         return false;
     }
-    if (HandListenFlag == HandFlag) return true;
+    if (HandListenFlag == m_hand) return true;
+
     HandTouchEnd();
-    HandFlag = HandListenFlag;
-    if (HandFlag == GazeType::LeftHand) AxisEnum = VR::AxisEnums::TouchpadLeft;
-    if (HandFlag == GazeType::RightHand) AxisEnum = VR::AxisEnums::TouchpadRight;
+    m_hand = HandListenFlag;
+    if (m_hand == GazeType::LeftHand) m_axes = VR::AxisEnums::TouchpadLeft;
+    if (m_hand == GazeType::RightHand) m_axes = VR::AxisEnums::TouchpadRight;
     return true;
 }
 
 void TouchPadListener::ReportTouch(State state, Vector2 path) {
-    if (EventReceiver) EventReceiver->OnTouchFunc(HandFlag, state, path);
+    if (EventReceiver) EventReceiver->OnTouchFunc(m_hand, state, path);
 }
 
-void TouchPadListener::HandTouchStart(Vector2 TouchPos) {
-    if (!bIsTouched) {
-        bIsTouched = true;
+/// Handles a finger that is on the touchpad, but doesn't drag yet. Starts the drag once the finger has moved
+/// far enough.
+void TouchPadListener::HandTouchStart(Vector2 position) {
+    if (!m_isTouched) {
+        m_isTouched = true;
         m_duration = 0;
-        startTouchPos = TouchPos;
+        m_startPosition = position;
+        // Without a threshold, the drag starts at once.
         if (TouchMoveThreshold > 0) return;
     }
-    if ((TouchPos - startTouchPos).Length() < TouchMoveThreshold) return;
-    bTouchMove = true;
-    ReportTouch(State::START, TouchPos - startTouchPos);
+
+    if ((position - m_startPosition).Length() < TouchMoveThreshold) return;
+    m_isDragging = true;
+    ReportTouch(State::START, position - m_startPosition);
 }
 
-void TouchPadListener::HandTouchUpdate(Vector2 TouchPos) {
-    if (!(TouchPos == lastTouchPos)) ReportTouch(State::UPDATE, TouchPos - startTouchPos);
+void TouchPadListener::HandTouchUpdate(Vector2 position) {
+    if (position != m_lastPosition) ReportTouch(State::UPDATE, position - m_startPosition);
 }
 
 void TouchPadListener::HandTouchEnd() {
-    if (!std::exchange(bIsTouched, false)) return;
+    if (!m_isTouched) return;
+    m_isTouched = false;
     m_duration = 0;
-    if (std::exchange(bTouchMove, false)) ReportTouch(State::END, {});
+
+    // Only a drag that was reported can end.
+    if (!m_isDragging) return;
+    m_isDragging = false;
+    ReportTouch(State::END, {});
 }
 
 void TouchPadListener::CheckSkimTimeOut() {
-    if (m_duration > TouchSkimTimeLimit && EventReceiver) EventReceiver->OnSkimFunc(HandFlag, Skim::TIMEOUT);
+    if (m_duration > TouchSkimTimeLimit && EventReceiver) EventReceiver->OnSkimFunc(m_hand, Skim::TIMEOUT);
 }
 
-void TouchPadListener::CheckSkim(Vector2 TouchPos) {
+/// Reports a skim if the touch that ends at `position` was a quick, long stroke.
+void TouchPadListener::CheckSkim(Vector2 position) {
     if (m_duration > TouchSkimTimeLimit) return;
-    const Vector2 way = TouchPos - startTouchPos;
-    if (way.Length() < TouchSkimDistanceThreshold) return;
-    ReportTouch(State::SKIM, way);
-    const float across = std::abs(way.x), along = std::abs(way.y);
-    if (across == along || !EventReceiver) return;
-    const Skim direction =
-        across > along ? (way.x > 0 ? Skim::LEFT : Skim::RIGHT) : (way.y > 0 ? Skim::DOWN : Skim::UP);
-    EventReceiver->OnSkimFunc(HandFlag, direction);
+    const Vector2 stroke = position - m_startPosition;
+    if (stroke.Length() < TouchSkimDistanceThreshold) return;
+    ReportTouch(State::SKIM, stroke);
+
+    // An exactly diagonal stroke has no direction.
+    const bool isDiagonal = std::abs(stroke.x) == std::abs(stroke.y);
+    if (isDiagonal || !EventReceiver) return;
+    EventReceiver->OnSkimFunc(m_hand, SkimDirectionOf(stroke));
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

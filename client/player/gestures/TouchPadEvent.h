@@ -64,25 +64,27 @@ public:
     TouchPadEvent* EventReceiver = nullptr;
 
     void Update();
-    bool IsTouched() const { return bIsTouched; }
-    bool TouchMove() const { return bTouchMove; }
+    bool IsTouched() const { return m_isTouched; }
+    bool TouchMove() const { return m_isDragging; }
     /// Returns the seconds since the finger went down, or 0 if no finger is on the touchpad.
     float TouchDuration() const { return m_duration; }
 
 private:
     bool UpdateTouchListen();
-    void HandTouchStart(Vector2 TouchPos);
-    void HandTouchUpdate(Vector2 TouchPos);
+    void HandTouchStart(Vector2 position);
+    void HandTouchUpdate(Vector2 position);
     void HandTouchEnd();
     void CheckSkimTimeOut();
-    void CheckSkim(Vector2 TouchPos);
+    void CheckSkim(Vector2 position);
     void ReportTouch(TouchPadEvent::InteractiveState state, Vector2 path);
 
-    bool bIsTouched = false, bTouchMove = false;
-    Vector2 startTouchPos, lastTouchPos;
+    /// `m_isTouched`: whether a finger is on the touchpad. `m_isDragging`: whether it drags.
+    bool m_isTouched = false, m_isDragging = false;
+    Vector2 m_startPosition, m_lastPosition;
     float m_duration = 0;
-    GazeType HandFlag = GazeType::None;
-    VR::AxisEnums AxisEnum{};
+    /// The hand that is followed now; Update() sets it to HandListenFlag.
+    GazeType m_hand = GazeType::None;
+    VR::AxisEnums m_axes{};
 };
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -20,40 +20,57 @@ void ControllerLaserPointer::OnCreated() {
 
 engine::Maybe<LaserDraggable> ControllerLaserPointer::CurHitLaserDraggable() {
     if (!curHitObject) return nullptr;
-    if (_curHitObject != curHitObject.Get() || !_curHitLaserDraggable) {
-        _curHitObject = curHitObject;
-        _curHitLaserDraggable = curHitObject->GetComponent<LaserDraggable>();
+    const bool isKnown = m_lastHitObject == curHitObject.Get() && m_lastHitDraggable;
+    if (!isKnown) {
+        m_lastHitObject = curHitObject;
+        m_lastHitDraggable = curHitObject->GetComponent<LaserDraggable>();
     }
-    return _curHitLaserDraggable.Get();
+    return m_lastHitDraggable.Get();
 }
 
-void ControllerLaserPointer::OnLaserHoldStart(LaserDraggable& dragObj) {
-    m_dragObj = &dragObj;
-    m_rayPeakLocalPos =
-        dragObj.Transform().PointToLocal(curHit.worldPosition + curHit.worldNormal * pointerDistance);
+void ControllerLaserPointer::OnLaserHoldStart(LaserDraggable& object) {
+    m_draggedObject = &object;
+    m_beamEndOnObject =
+        object.Transform().PointToLocal(curHit.worldPosition + curHit.worldNormal * pointerDistance);
 }
 
-void ControllerLaserPointer::OnLaserHoldEnd(LaserDraggable& /*dragObj*/) { m_dragObj = nullptr; }
+void ControllerLaserPointer::OnLaserHoldEnd(LaserDraggable& /*object*/) { m_draggedObject = nullptr; }
 
-void ControllerLaserPointer::DrawObj(LaserDraggable* dragObj) {
-    engine::RayHit hit;
-    if (!dragObj) return DrawObj(nullptr, hit);
-    const Vector3 start = Transform().Position(), goal = dragObj->Transform().Position();
-    const auto collider = dragObj->GetComponent<engine::Collider>();
-    const auto meets = [&](Vector3 direction) {
-        return collider && !(direction == Vector3()) &&
-               collider->Raycast({start, direction.Normalised()}, hit);
-    };
-    if (!meets(Transform().Forward()) && !meets(goal - start))
-        hit = {nullptr, goal, (start - goal).Normalised(), engine::Distance(start, goal)};
-    DrawObj(dragObj, hit);
+namespace {
+
+/// Returns the point at which a laser's beam can end on an object. If the laser doesn't point at the object's
+/// collider, this is the point that a ray towards the object's position hits, or the position itself.
+engine::RayHit FindBeamEnd(const LaserDraggable& object, const engine::Transform& laser) {
+    const Vector3 start = laser.Position();
+    const Vector3 goal = object.Transform().Position();
+    if (const auto collider = object.GetComponent<engine::Collider>()) {
+        for (const Vector3 direction : {laser.Forward(), goal - start}) {
+            const bool hasDirection = direction != Vector3();
+            engine::RayHit hit;
+            if (hasDirection && collider->Raycast({start, direction.Normalised()}, hit)) return hit;
+        }
+    }
+    return {/*collider=*/nullptr, goal, (start - goal).Normalised(), engine::Distance(start, goal)};
 }
 
-void ControllerLaserPointer::DrawObj(LaserDraggable* dragObj, const engine::RayHit& hit) {
-    if (dragObj ? m_dragObj == dragObj : !m_dragObj) return;
-    m_dragObj = dragObj;
-    if (!dragObj) return;
-    Lock(&dragObj->Owner());
+}  // namespace
+
+void ControllerLaserPointer::DrawObj(LaserDraggable* object) {
+    if (object)
+        DrawObj(object, FindBeamEnd(*object, Transform()));
+    else
+        DrawObj(nullptr, engine::RayHit());
+}
+
+/// Makes the beam end at `hit` on the object, and locks the laser to the object. With null, only releases the
+/// beam from the former object.
+void ControllerLaserPointer::DrawObj(LaserDraggable* object, const engine::RayHit& hit) {
+    if (m_draggedObject == object) return;
+    m_draggedObject = object;
+    if (!object) return;
+
+    // The laser may not point at the object, so lock it there and set the end of its beam.
+    Lock(&object->Owner());
     curHit = {};
     curHit.worldPosition = hit.point;
     curHit.worldNormal = hit.normal;
@@ -74,36 +91,43 @@ void ControllerLaserPointer::OnFrame() {
 void ControllerLaserPointer::UpdateCtrlPoints() {
     if (pointer) pointer->SetActive(enableRay);
     if (!enableRay) return;
-    if (m_dragObj && !m_dragObj->Enabled()) m_dragObj = nullptr;
+    if (m_draggedObject && !m_draggedObject->Enabled()) m_draggedObject = nullptr;
 
-    std::vector<Vector3>& points = m_bezier.m_ctrlPoints;
+    const Vector3 end = BeamEnd();
+    std::vector<Vector3>& points = m_beamCurve.m_ctrlPoints;
     points.clear();
-    points.push_back({});
-    Vector3 end;
-    if (m_dragObj) {
-        end = Transform().PointToLocal(m_dragObj->Transform().PointToWorld(m_rayPeakLocalPos));
-        const Vector3 half = end / 2;
-        const float angle = std::min(engine::Angle(half, Vector3::Forward()), m_maxAngle);
-        const float slope = std::cos(angle * engine::DegreesToRadians);
-        const Vector3 ahead = slope != 0 ? Vector3::Forward() * (half.Length() / slope) : half;
-        points.push_back(ahead * m_curveCoefficient + half * (1 - m_curveCoefficient));
-    } else if (!curHitObject) {
-        end = {0, 0, distDefault};
-    } else if (CurHitLaserDraggable()) {
-        end = Transform().PointToLocal(curHit.worldPosition + curHit.worldNormal * pointerDistance);
-    } else {
-        end = {0, 0, predist};
-    }
+    points.push_back(Vector3());
+    if (m_draggedObject) points.push_back(BendPoint(end));
     points.push_back(end);
     if (pointer) pointer->Transform().SetLocalPosition(end);
 }
 
+Vector3 ControllerLaserPointer::BeamEnd() {
+    if (m_draggedObject)
+        return Transform().PointToLocal(m_draggedObject->Transform().PointToWorld(m_beamEndOnObject));
+    if (!curHitObject) return {0, 0, distDefault};
+    if (CurHitLaserDraggable())
+        return Transform().PointToLocal(curHit.worldPosition + curHit.worldNormal * pointerDistance);
+    return {0, 0, predist};
+}
+
+Vector3 ControllerLaserPointer::BendPoint(Vector3 end) const {
+    const Vector3 middle = end / 2;
+    const float angle = std::min(engine::Angle(middle, Vector3::Forward()), m_maxAngle);
+    const float cosine = std::cos(angle * engine::DegreesToRadians);
+
+    // A point straight ahead of the laser, so that the beam leaves the hand in this direction. The farther
+    // the object is to the side, the farther ahead this point is.
+    const Vector3 ahead = cosine != 0 ? Vector3::Forward() * (middle.Length() / cosine) : middle;
+    return ahead * m_curveCoefficient + middle * (1 - m_curveCoefficient);
+}
+
 const std::vector<Vector3>& ControllerLaserPointer::GetKeyPoints() {
-    m_keyPointsCache.clear();
-    const int32_t parts = m_stickPointCount + 1;
-    for (int32_t i = 0; i <= parts; ++i)
-        m_keyPointsCache.push_back(m_bezier.GetPos(static_cast<float>(i) / static_cast<float>(parts)));
-    return m_keyPointsCache;
+    m_keyPoints.clear();
+    const int32_t segments = m_stickPointCount + 1;
+    for (int32_t i = 0; i <= segments; ++i)
+        m_keyPoints.push_back(m_beamCurve.GetPos(static_cast<float>(i) / static_cast<float>(segments)));
+    return m_keyPoints;
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -21,12 +21,12 @@ public:
 
     /// Returns the draggable object at the end of the beam, or null if there is none.
     engine::Maybe<LaserDraggable> CurHitLaserDraggable();
-    void OnLaserHoldStart(LaserDraggable& dragObj);
-    void OnLaserHoldEnd(LaserDraggable& dragObj);
+    void OnLaserHoldStart(LaserDraggable& object);
+    void OnLaserHoldEnd(LaserDraggable& object);
     /// Makes the beam end at an object, even if the laser doesn't point there, and locks the laser to it. To
     /// undo both, pass null and then call UnLock().
-    void DrawObj(LaserDraggable* dragObj);
-    void DrawObj(LaserDraggable* dragObj, const engine::RayHit& hit);
+    void DrawObj(LaserDraggable* object);
+    void DrawObj(LaserDraggable* object, const engine::RayHit& hit);
 
     /// Stores only the distance of the hit. OnFrame() places the mark at the end of the beam.
     void UpdatePointer(bool hit) override;
@@ -40,14 +40,21 @@ public:
                          (m_stickPointCount, m_curveCoefficient, m_maxAngle), (), ())
 
 private:
+    /// Calculates the control points of the beam's curve, and places the mark at its end.
     void UpdateCtrlPoints();
+    /// Returns where the beam ends, in the laser's local space.
+    engine::Vector3 BeamEnd();
+    /// Returns the control point that bends the beam towards `end`, both in the laser's local space.
+    engine::Vector3 BendPoint(engine::Vector3 end) const;
 
-    engine::Ref<LaserDraggable> m_dragObj, _curHitLaserDraggable;
-    engine::Ref<engine::SceneObject> _curHitObject;
+    /// `m_draggedObject`: the object that the laser drags. `m_lastHitDraggable`: the LaserDraggable of
+    /// `m_lastHitObject`, stored so that it's looked up only once.
+    engine::Ref<LaserDraggable> m_draggedObject, m_lastHitDraggable;
+    engine::Ref<engine::SceneObject> m_lastHitObject;
     /// Where the beam ends on the dragged object, in the object's local space.
-    engine::Vector3 m_rayPeakLocalPos;
-    VR::Bezier m_bezier;
-    std::vector<engine::Vector3> m_keyPointsCache;
+    engine::Vector3 m_beamEndOnObject;
+    VR::Bezier m_beamCurve;
+    std::vector<engine::Vector3> m_keyPoints;
 };
 
 }  // namespace Telvo::APPFramework::InputSDK

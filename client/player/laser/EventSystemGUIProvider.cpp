@@ -18,7 +18,9 @@ void AddEventSystemGUI::OnEnabled() {
 }
 
 void AddEventSystemGUI::OnDisabled() {
-    if (std::exchange(added, false)) EventSystemGUIProvider::Remove(Owner());
+    if (!added) return;
+    added = false;
+    EventSystemGUIProvider::Remove(Owner());
 }
 
 }  // namespace Telvo::VR

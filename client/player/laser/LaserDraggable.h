@@ -51,26 +51,32 @@ public:
                          (), ())
 
 private:
+    bool IsDraggedBy(GazeType type) const;
+    /// Updates `m_grabbedPointGoal` after the laser has moved.
+    void UpdateHitPosition();
     void PushAlongRay();
+    /// Turns the object by the angle by which the hand has moved around it since the last call.
     void TurnWithHand();
     /// Returns `move`, diverted so that the object slides along obstacles. Returns std::nullopt if they block
     /// the move completely.
     std::optional<engine::Vector3> SlideAlong(engine::Vector3 move) const;
     engine::Vector3 TargetPosition() const;
 
-    bool m_beDragged = false;
-    engine::Ref<VR::LaserPointer> curDraggingLaser;
-    /// All in the laser's local space. `transLocalPosition`, `transLocalRotation`: pose of the dragged
-    /// object. `intersectionLocalPosition`: the point at which the laser grabbed the object.
-    engine::Vector3 transLocalPosition, intersectionLocalPosition;
-    engine::Quaternion transLocalRotation;
-    engine::Vector3 lastLaserDirection, lastLaserPos;
-    /// `m_followerHitLocalPos`: the grabbed point in the object's local space. `m_hitPos`: the position in
-    /// the world to which the laser pulls this point.
-    engine::Vector3 m_followerHitLocalPos, m_hitPos;
-    engine::Vector3 m_lastHandForward;
+    bool m_isDragged = false;
+    engine::Ref<VR::LaserPointer> m_laser;
+    /// All in the laser's local space. `m_positionAtLaser`, `m_rotationAtLaser`: pose of the dragged
+    /// object. `m_grabbedPointAtLaser`: the point at which the laser grabbed the object.
+    engine::Vector3 m_positionAtLaser, m_grabbedPointAtLaser;
+    engine::Quaternion m_rotationAtLaser;
+    /// Direction and position of the laser in the last frame in which it dragged the object.
+    engine::Vector3 m_lastLaserDirection, m_lastLaserPosition;
+    /// `m_grabbedPointOnObject`: the grabbed point in the object's local space. `m_grabbedPointGoal`: the
+    /// position in the world to which the laser pulls this point.
+    engine::Vector3 m_grabbedPointOnObject, m_grabbedPointGoal;
+    /// The vector from the laser to the object when the object was last turned.
+    engine::Vector3 m_lastLaserToObject;
     /// Mesh colliders that are convex only during the drag, since physics sweeps need convex shapes.
-    std::vector<engine::Ref<engine::MeshCollider>> m_convexChangedMeshCols;
+    std::vector<engine::Ref<engine::MeshCollider>> m_collidersMadeConvex;
 };
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -15,12 +15,26 @@ engine::Maybe<VR::LaserPointer> LaserOf(Teleport::GazeType type) {
     return hand ? hand->LaserPointer() : nullptr;
 }
 
+/// Returns the laser with the point that it hits now, at which it holds the object.
+LaserHoldInfo HoldBy(VR::LaserPointer& laser) {
+    return {&laser, laser.Transform().PointToLocal(laser.pointerData.currentHit.worldPosition)};
+}
+
+/// Returns the world position to which the laser has moved the point at which it holds the object.
+engine::Vector3 HeldPoint(const LaserHoldInfo& hold) {
+    return hold.curLaserPointer->Transform().PointToWorld(hold.intersectionLocalPosition);
+}
+
 }  // namespace
 
 void LaserStretchable::OnTriggerDown(GazeType type) {
     Teleport::OnTriggerDown(type);
     VR::LaserPointer* laser = LaserOf(type);
-    if (!laser || std::count(HoldingLasers.begin(), HoldingLasers.end(), laser) > 0) return;
+    if (!laser) return;
+    const bool holdsAlready =
+        std::find(HoldingLasers.begin(), HoldingLasers.end(), laser) != HoldingLasers.end();
+    if (holdsAlready) return;
+
     HoldingLasers.emplace_back(laser);
     if (HoldingLasers.size() == 2) StartStretch();
 }
@@ -29,9 +43,12 @@ void LaserStretchable::OnTriggerUp(GazeType type) {
     Teleport::OnTriggerUp(type);
     const auto held = std::find(HoldingLasers.begin(), HoldingLasers.end(), LaserOf(type).Get());
     if (held == HoldingLasers.end()) return;
-    const bool stretches = CanStrech() && held - HoldingLasers.begin() < 2;
+    // Only the first two lasers resize the object.
+    const bool wasStretching = CanStrech() && held - HoldingLasers.begin() < 2;
     HoldingLasers.erase(held);
-    if (!stretches) return;
+    if (!wasStretching) return;
+
+    // Go on with another pair of lasers if there is one.
     StopStretch();
     if (CanStrech()) StartStretch();
 }
@@ -44,23 +61,19 @@ void LaserStretchable::OnDisabled() {
 void LaserStretchable::StartStretch() { m_stretch = StartTask(HandStretch()); }
 
 engine::Task<> LaserStretchable::HandStretch() {
-    LaserHoldInfo held[2];
-    for (size_t i = 0; i < 2; ++i) {
-        held[i].curLaserPointer = HoldingLasers[i];
-        held[i].intersectionLocalPosition = HoldingLasers[i]->Transform().PointToLocal(
-            HoldingLasers[i]->pointerData.currentHit.worldPosition);
-    }
-    const auto apart = [&] {
-        const auto place = [](const LaserHoldInfo& info) {
-            return info.curLaserPointer->Transform().PointToWorld(info.intersectionLocalPosition);
-        };
-        return std::max(engine::Distance(place(held[0]), place(held[1])), minStretchDistance);
+    const LaserHoldInfo first = HoldBy(*HoldingLasers[0]);
+    const LaserHoldInfo second = HoldBy(*HoldingLasers[1]);
+    const auto measureDistance = [&] {
+        return std::max(engine::Distance(HeldPoint(first), HeldPoint(second)), minStretchDistance);
     };
-    float last = apart();
+
+    // Resize the object in each frame, until StopStretch() ends this task.
+    float lastDistance = measureDistance();
     while (true) {
         co_await engine::NextFrame();
-        const float now = apart();
-        Transform().SetLocalScale(Transform().LocalScale() * (now / std::exchange(last, now)));
+        const float distance = measureDistance();
+        Transform().SetLocalScale(Transform().LocalScale() * (distance / lastDistance));
+        lastDistance = distance;
     }
 }
 

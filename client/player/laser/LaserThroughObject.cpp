@@ -14,17 +14,21 @@ void LaserThroughObject::OnDestroyed() { LaserThroughObjectDictionary::RemoveFro
 engine::Maybe<LaserThroughObject> LaserThroughObjectDictionary::GetLaserThroughObject(
     engine::SceneObject* host) {
     if (!host) return nullptr;
-    if (const auto known = mDict.find(host); known != mDict.end() && known->second.host)
-        return known->second.component.Get();
-    std::erase_if(mDict, [](const auto& entry) { return !entry.second.host; });
+    const auto known = m_entries.find(host);
+    const bool isCached = known != m_entries.end() && known->second.host;
+    if (isCached) return known->second.component.Get();
+
+    // Remove the entries of destroyed objects.
+    std::erase_if(m_entries, [](const auto& entry) { return !entry.second.host; });
     const auto component = host->GetComponent<LaserThroughObject>();
-    mDict[host] = {host, component.Get()};
+    m_entries[host] = {host, component.Get()};
     return component;
 }
 
 void LaserThroughObjectDictionary::RemoveFromDictionary(const LaserThroughObject& component) {
-    const auto known = mDict.find(&component.Owner());
-    if (known != mDict.end() && known->second.component.Get() == &component) mDict.erase(known);
+    const auto known = m_entries.find(&component.Owner());
+    const bool isCached = known != m_entries.end() && known->second.component.Get() == &component;
+    if (isCached) m_entries.erase(known);
 }
 
 }  // namespace Telvo::VR

@@ -33,7 +33,7 @@ private:
         engine::Ref<engine::SceneObject> host;
         engine::Ref<LaserThroughObject> component;
     };
-    static inline std::unordered_map<const engine::SceneObject*, Entry> mDict;
+    static inline std::unordered_map<const engine::SceneObject*, Entry> m_entries;
 };
 
 }  // namespace Telvo::VR

@@ -14,6 +14,10 @@ namespace {
 /// presses it: VRBaseInputModule::ReticleCountDownTime determines how long that takes.
 constexpr float CountDown = 2;
 
+/// Radius of a ring or a dot that the shader doesn't draw.
+constexpr float HiddenRadius = -1;
+
+/// Sets the sizes of the mark. Reticle and ReticleCountDown give the four numbers different meanings.
 void SetShape(engine::Vector4 shape) { engine::ShaderGlobals().SetVector("_Reticle", shape); }
 
 }  // namespace
@@ -22,7 +26,7 @@ void SetShape(engine::Vector4 shape) { engine::ShaderGlobals().SetVector("_Retic
 
 void Reticle::OnStarted() { engine::ShaderGlobals().SetColour("_ReticleColor", mReticleColor); }
 
-void Reticle::ResetReticle() { SetShape({mReticleOutRingRadius, -1, mEdgeMax, mEdgeRange}); }
+void Reticle::ResetReticle() { SetShape({mReticleOutRingRadius, HiddenRadius, mEdgeMax, mEdgeRange}); }
 
 void Reticle::SetReticle(bool interactive) {
     if (interactive) SetShape({mReticleOutRingRadius, mReticleInnerRingRadius, mEdgeMax, mEdgeRange});
@@ -42,8 +46,8 @@ void ReticleCountDown::OnFrame() {
 }
 
 void ReticleCountDown::Draw() const {
-    SetShape({m_background.current, mReticleAlphaMaxLimit, m_inner.current,
-              mNeedOuterRing ? m_outer.current : -1});
+    const float outerRadius = m_showsOuterRing ? m_outer.current : HiddenRadius;
+    SetShape({m_background.current, m_opacity, m_inner.current, outerRadius});
 }
 
 void ReticleCountDown::SetReticle(bool interactive) {
@@ -51,7 +55,7 @@ void ReticleCountDown::SetReticle(bool interactive) {
 }
 
 void ReticleCountDown::ResetReticle() {
-    mNeedOuterRing = false;
+    m_showsOuterRing = false;
     for (Ring* ring : {&m_inner, &m_outer, &m_background}) ring->Reset();
     Draw();
 }
@@ -59,23 +63,25 @@ void ReticleCountDown::ResetReticle() {
 void ReticleCountDown::OnPointerEnter(SceneObject*, engine::Vector3, bool isInteractive) {
     SetReticle(isInteractive);
     if (isInteractive) StartTimer();
-    mIsInteractive = isInteractive;
+    m_wasInteractive = isInteractive;
 }
 
 void ReticleCountDown::OnPointerStay(SceneObject*, engine::Vector3, bool isInteractive) {
     SetReticle(isInteractive);
-    if (isInteractive && !mIsInteractive) StartTimer();
-    if (!isInteractive && mIsInteractive) {
+    const bool becameInteractive = isInteractive && !m_wasInteractive;
+    const bool becamePassive = !isInteractive && m_wasInteractive;
+    if (becameInteractive) StartTimer();
+    if (becamePassive) {
         m_timer.Stop();
         ResetReticle();
     }
-    mIsInteractive = isInteractive;
+    m_wasInteractive = isInteractive;
 }
 
 void ReticleCountDown::OnPointerExit(SceneObject*) {
     m_timer.Stop();
     ResetReticle();
-    mIsInteractive = false;
+    m_wasInteractive = false;
 }
 
 void ReticleCountDown::StartTimer() {
@@ -84,15 +90,20 @@ void ReticleCountDown::StartTimer() {
 }
 
 engine::Task<> ReticleCountDown::AutoClickTimer(float seconds) {
-    // The outer ring grows like a spring whose smooth time is `Ahead` seconds shorter than the countdown. It
-    // appears when the inner ring is within `NearlyOpen` of its full size.
-    constexpr float Ahead = 0.2f, NearlyOpen = 0.04f;
+    // This only shows the countdown: an outer ring grows, slightly faster than the time runs out.
+    // VRBaseInputModule presses the object.
+    const float smoothTime = seconds - 0.2f;
+    // The outer ring appears when the inner ring is this close to its largest radius.
+    constexpr float RadiusTolerance = 0.04f;
     m_outer.target = m_outer.max;
-    for (float passed = 0; passed <= 1;) {
-        passed += engine::FrameTime() / seconds;
-        m_outer.Approach(seconds - Ahead, engine::FrameTime());
+    float elapsedShare = 0;
+    while (elapsedShare <= 1) {
+        elapsedShare += engine::FrameTime() / seconds;
+        m_outer.Approach(smoothTime, engine::FrameTime());
         m_outer.current = std::min(m_outer.current, m_outer.target);
-        if (m_inner.current >= m_inner.max - NearlyOpen) mNeedOuterRing = true;
+
+        const bool isInnerRingOpen = m_inner.current >= m_inner.max - RadiusTolerance;
+        if (isInnerRingOpen) m_showsOuterRing = true;
         co_await engine::NextFrame();
     }
 }

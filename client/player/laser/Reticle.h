@@ -67,8 +67,8 @@ private:
     void Draw() const;
 
     Ring m_inner{0.18f, 0.3f}, m_outer{0.3f, 0.67f}, m_background{0.38f, 0.76f};
-    float mReticleAlphaMaxLimit = 0.76f;
-    bool mNeedOuterRing = false, mIsInteractive = false;
+    float m_opacity = 0.76f;
+    bool m_showsOuterRing = false, m_wasInteractive = false;
     engine::TaskHandle m_timer;
 };
 

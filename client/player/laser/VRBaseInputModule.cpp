@@ -21,6 +21,9 @@ using engine::ui::Send;
 
 namespace {
 
+/// The mouse button that acts as the trigger of the mouse's pointer: the left one.
+constexpr int TriggerButton = 0;
+
 double UnscaledTime() { return engine::Application::Get().clock.UnscaledTime(); }
 
 }  // namespace
@@ -44,20 +47,21 @@ void VRBaseInputModule::OnDisabled() {
 }
 
 void VRBaseInputModule::Deactivate() {
+    // Copy the list, since event handlers may add and remove pointers.
     for (LaserPointer* pointer : std::vector(LaserPointerProvider::GetLaserPointers()))
         OnRemoveLaserPointer(*pointer);
 }
 
 bool VRBaseInputModule::GetTriggerPressDown(GazeType type) const {
-    return type == GazeType::Mouse ? engine::ui::InputSource::Current().ButtonWentDown(0)
+    return type == GazeType::Mouse ? engine::ui::InputSource::Current().ButtonWentDown(TriggerButton)
                                    : engine::Input::Get().KeyWentDown(engine::ui::KeyCode::Space);
 }
 bool VRBaseInputModule::GetTriggerPress(GazeType type) const {
-    return type == GazeType::Mouse ? engine::ui::InputSource::Current().ButtonHeld(0)
+    return type == GazeType::Mouse ? engine::ui::InputSource::Current().ButtonHeld(TriggerButton)
                                    : engine::Input::Get().KeyHeld(engine::ui::KeyCode::Space);
 }
 bool VRBaseInputModule::GetTriggerPressUp(GazeType type) const {
-    return type == GazeType::Mouse ? engine::ui::InputSource::Current().ButtonWentUp(0)
+    return type == GazeType::Mouse ? engine::ui::InputSource::Current().ButtonWentUp(TriggerButton)
                                    : engine::Input::Get().KeyWentUp(engine::ui::KeyCode::Space);
 }
 
@@ -88,100 +92,162 @@ void VRBaseInputModule::ProcessKeys() {
 }
 
 void VRBaseInputModule::Process(LaserPointer& pointer) {
-    if (pointer.gazeType == GazeType::None || !pointer.eventCamera || !pointer.physicsRaycaster) return;
+    const bool canCastRay = pointer.eventCamera && pointer.physicsRaycaster;
+    if (pointer.gazeType == GazeType::None || !canCastRay) return;
+
     pointer.UpdateLaserTransform();
     PointerData& data = pointer.pointerData;
     data.used = false;
-    const bool dwells = pointer.gazeType == GazeType::ReticleCountDown;
-    const bool down = !dwells && GetTriggerPressDown(pointer.gazeType);
-    const bool held = !dwells && GetTriggerPress(pointer.gazeType);
-    const bool up = !dwells && GetTriggerPressUp(pointer.gazeType);
-    if (!pointer.EnableRay()) return OnRemoveLaserPointer(pointer);
+    const Trigger trigger = ReadTrigger(pointer.gazeType);
+    // A disabled ray hits nothing, so end its press and its hover.
+    if (!pointer.EnableRay()) {
+        OnRemoveLaserPointer(pointer);
+        return;
+    }
     if (pointer.pointer) pointer.pointer->SetActive(pointer.ShowRay());
 
-    pointer.curHitObject = nullptr;
-    pointer.raycast_results.clear();
-    data.currentHit = {};
-    if (pointer.raycastEnable && !CastGraphics(pointer)) CastPhysics(pointer);
-
+    CastRay(pointer);
     if (pointer.IsLocked()) {
-        const auto& results = pointer.raycast_results;
-        const auto found = std::find_if(results.begin(), results.end(), [&](const RaycastResult& result) {
-            return pointer.preHitObject && result.object == pointer.preHitObject.Get();
-        });
-        const bool hit = found != results.end();
-        if (hit) {
-            pointer.curHit = *found;
-            pointer.curHitObject = found->object;
-        }
-        if (pointer.preHitObject)
-            SendStay(pointer, pointer.preHitObject.Get(), hit ? found->worldPosition : Vector3());
-        return pointer.UpdatePointer(hit);
+        StayOnLockedObject(pointer);
+        return;
     }
 
+    // Store the hit of this frame. Until the end of this function, `preHitObject` is the one of the last
+    // frame.
     if (data.currentHit.object) {
         pointer.curHit = data.currentHit;
         pointer.curHitObject = data.currentHit.object;
     }
     UpdateHover(pointer);
-    if (data.currentHit.object && data.currentHit.object == pointer.preHitObject.Get()) {
-        SendStay(pointer, data.currentHit.object.Get(), data.currentHit.worldPosition);
-        if (dwells && !pointer.reticleClicked && UnscaledTime() - pointer.hoverTime > ReticleCountDownTime) {
-            HandleTriggerDown(pointer);
-            pointer.reticleClicked = true;
-        }
-    }
-    // The trigger may have been released at any time since the last frame. Assume the earliest time, so that
-    // a click during a long frame isn't taken for a long press.
-    if ((down || !held) && !pointer.press.released)
-        pointer.press.released = UnscaledTime() - engine::Application::Get().clock.UnscaledFrameTime();
-    if (down) {
-        // If the user pulls the trigger again before the last release was reported, end the last press first.
-        HandleTriggerUp(pointer);
-        if (data.dragging) EndDrag(pointer);
-        HandleTriggerDown(pointer);
-    } else {
-        // Also update the drag in the frame in which the trigger is released: if the drag is quick, that
-        // frame can contain most of it.
-        if (held || up) UpdateDrag(pointer);
-        if (!held && UnscaledTime() - data.clickTime >= CLICK_TIME) HandleTriggerUp(pointer);
-    }
+    const bool staysOnObject = data.currentHit.object && data.currentHit.object == pointer.preHitObject.Get();
+    if (staysOnObject) StayOnObject(pointer);
+    UpdatePress(pointer, trigger);
+
     pointer.preHit = pointer.curHit;
     pointer.preHitObject = pointer.curHitObject;
     pointer.UpdatePointer(pointer.IsHit());
 }
 
+VRBaseInputModule::Trigger VRBaseInputModule::ReadTrigger(GazeType type) const {
+    // This gaze has no trigger: it presses an object by staying on it.
+    if (type == GazeType::ReticleCountDown) return {};
+    return {.wentDown = GetTriggerPressDown(type),
+            .isHeld = GetTriggerPress(type),
+            .wentUp = GetTriggerPressUp(type)};
+}
+
+void VRBaseInputModule::StayOnLockedObject(LaserPointer& pointer) {
+    // `preHitObject` is the object to which the pointer is locked.
+    SceneObject* locked = pointer.preHitObject.Get();
+    if (!locked) {
+        pointer.UpdatePointer(/*bHit=*/false);
+        return;
+    }
+
+    const auto& results = pointer.raycast_results;
+    const auto hit = std::find_if(results.begin(), results.end(),
+                                  [&](const RaycastResult& result) { return result.object == locked; });
+    const bool isHit = hit != results.end();
+    Vector3 position;
+    if (isHit) {
+        pointer.curHit = *hit;
+        pointer.curHitObject = hit->object;
+        position = hit->worldPosition;
+    }
+    SendStay(pointer, locked, position);
+    pointer.UpdatePointer(isHit);
+}
+
+void VRBaseInputModule::StayOnObject(LaserPointer& pointer) {
+    const RaycastResult& hit = pointer.pointerData.currentHit;
+    SendStay(pointer, hit.object.Get(), hit.worldPosition);
+
+    const bool canPressByStaying = m_source == GazeType::ReticleCountDown && !pointer.reticleClicked;
+    if (canPressByStaying && UnscaledTime() - pointer.hoverTime > ReticleCountDownTime) {
+        HandleTriggerDown(pointer);
+        pointer.reticleClicked = true;
+    }
+}
+
+void VRBaseInputModule::UpdatePress(LaserPointer& pointer, const Trigger& trigger) {
+    PointerData& data = pointer.pointerData;
+
+    // The trigger may have been released at any time since the last frame. Assume the earliest time, so that
+    // a click during a long frame isn't taken for a long press.
+    const bool wasReleased = trigger.wentDown || !trigger.isHeld;
+    if (wasReleased && !pointer.press.released)
+        pointer.press.released = UnscaledTime() - engine::Application::Get().clock.UnscaledFrameTime();
+
+    if (trigger.wentDown) {
+        // If the user pulls the trigger again before the last release was reported, end the last press first.
+        HandleTriggerUp(pointer);
+        if (data.dragging) EndDrag(pointer);
+        HandleTriggerDown(pointer);
+        return;
+    }
+
+    // Also update the drag in the frame in which the trigger is released: if the drag is quick, that frame
+    // can contain most of it.
+    if (trigger.isHeld || trigger.wentUp) UpdateDrag(pointer);
+    // Report the release `CLICK_TIME` after the press at the earliest, even if the press was shorter.
+    const bool isReleaseDue = !trigger.isHeld && UnscaledTime() - data.clickTime >= CLICK_TIME;
+    if (isReleaseDue) HandleTriggerUp(pointer);
+}
+
 // ---- What a pointer hits
 
+void VRBaseInputModule::CastRay(LaserPointer& pointer) {
+    pointer.curHitObject = nullptr;
+    pointer.raycast_results.clear();
+    pointer.pointerData.currentHit = {};
+    if (!pointer.raycastEnable) return;
+
+    const bool hitsCanvasInFront = CastGraphics(pointer);
+    if (!hitsCanvasInFront) CastPhysics(pointer);
+}
+
 bool VRBaseInputModule::CastGraphics(LaserPointer& pointer) {
-    using engine::ui::CanvasMode;
     PointerData& data = pointer.pointerData;
-    int priority = 0;
+    // Highest priority of the canvases that were hit. It's 0 for canvases among the objects of the world, and
+    // higher for canvases that are always in front of them.
+    int highestPriority = 0;
     for (SceneObject* gui : EventSystemGUIProvider::GetEventGUIs()) {
         const auto canvas = gui->GetComponent<engine::ui::Canvas>();
         const auto caster = gui->GetComponent<engine::ui::GraphicRayCaster>();
         if (!canvas || !caster || !caster->Enabled()) continue;
-        const bool onScreen = canvas->Mode() == CanvasMode::ScreenOverlay;
-        const int its = caster->Priority();
-        if (its < priority) continue;
-        data.position = onScreen ? pointer.LaserScreenPosition : pointer.ScreenCenterPosition;
-        m_results.clear();
-        caster->CastFrom(onScreen ? nullptr : pointer.eventCamera.Get(), data, m_results);
+        const int priority = caster->Priority();
+        if (priority < highestPriority) continue;
+
+        const bool isOverlay = canvas->Mode() == engine::ui::CanvasMode::ScreenOverlay;
+        CastCanvas(pointer, *caster, isOverlay);
         if (m_results.empty()) continue;
-        if (its > priority) {
+
+        // This canvas is in front of all that were hit before, so forget their hits.
+        if (priority > highestPriority) {
             pointer.raycast_results.clear();
             data.currentHit = {};
         }
-        priority = its;
+        highestPriority = priority;
         AddHits(pointer);
     }
-    return priority > 0;
+    return highestPriority > 0;
+}
+
+/// Fills `m_results` with the widgets on one canvas that the pointer hits. `isOverlay`: whether the canvas is
+/// drawn on the screen, not in the world.
+void VRBaseInputModule::CastCanvas(LaserPointer& pointer, engine::ui::GraphicRayCaster& caster,
+                                   bool isOverlay) {
+    PointerData& data = pointer.pointerData;
+    data.position = isOverlay ? pointer.LaserScreenPosition : pointer.ScreenCenterPosition;
+    m_results.clear();
+    caster.CastFrom(isOverlay ? nullptr : pointer.eventCamera.Get(), data, m_results);
 }
 
 void VRBaseInputModule::CastPhysics(LaserPointer& pointer) {
     pointer.pointerData.position = pointer.ScreenCenterPosition;
     m_results.clear();
     pointer.physicsRaycaster->Cast(pointer.pointerData, m_results);
+    // Distances are measured from the camera's near plane. Convert them to distances from the camera itself.
     if (!orbix2018OrLater) {
         for (RaycastResult& result : m_results) result.distance += pointer.eventCamera->nearPlane;
     }
@@ -193,11 +259,14 @@ void VRBaseInputModule::CastPhysics(LaserPointer& pointer) {
 void VRBaseInputModule::AddHits(LaserPointer& pointer, float lead) {
     PointerData& data = pointer.pointerData;
     pointer.raycast_results.insert(pointer.raycast_results.end(), m_results.begin(), m_results.end());
+
     const auto first = std::find_if(m_results.begin(), m_results.end(), [](const RaycastResult& result) {
         return static_cast<bool>(result.object);
     });
     if (first == m_results.end()) return;
-    if (data.currentHit.object && data.currentHit.distance <= first->distance + lead) return;
+    // Keep the current target, unless the new hit is more than `lead` metres closer.
+    const bool keepsTarget = data.currentHit.object && data.currentHit.distance <= first->distance + lead;
+    if (keepsTarget) return;
     data.currentHit = *first;
     data.position = first->screenPosition;
 }
@@ -205,19 +274,23 @@ void VRBaseInputModule::AddHits(LaserPointer& pointer, float lead) {
 // ---- Hovering
 
 void VRBaseInputModule::SendEnter(SceneObject& object, PointerData& pointer) {
-    ForEachInteractable(&object, [&](Teleport& thing) { thing.OnGazeEnter(m_source); });
+    ForEachInteractable(&object, [&](Teleport& interactable) { interactable.OnGazeEnter(m_source); });
     if (SupportEventTrigger) InputModule::SendEnter(object, pointer);
 }
 
 void VRBaseInputModule::SendExit(SceneObject& object, PointerData& pointer) {
-    ForEachInteractable(&object, [&](Teleport& thing) { thing.OnGazeExit(m_source); });
+    ForEachInteractable(&object, [&](Teleport& interactable) { interactable.OnGazeExit(m_source); });
     if (SupportEventTrigger) InputModule::SendExit(object, pointer);
 }
 
 void VRBaseInputModule::UpdateHover(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     SceneObject* target = data.currentHit.object.Get();
-    if (data.entered ? data.entered == target : !target && data.hovered.empty()) return;
+    const bool isSameObject = data.entered && data.entered == target;
+    // If the last object was destroyed, its parents in `hovered` have to be notified of the exit.
+    const bool isStillNothing = !data.entered && !target && data.hovered.empty();
+    if (isSameObject || isStillNothing) return;
+
     SetHovered(data, target);
     SetInteractive(pointer, FindInteractive(data.entered.Get()));
     if (!data.entered) return;
@@ -226,31 +299,46 @@ void VRBaseInputModule::UpdateHover(LaserPointer& pointer) {
 }
 
 void VRBaseInputModule::SendStay(LaserPointer& pointer, SceneObject* object, Vector3 position) {
-    ForEachInteractable(object, [&](Teleport& thing) { thing.OnGazeStay(m_source, position); });
+    ForEachInteractable(object, [&](Teleport& interactable) { interactable.OnGazeStay(m_source, position); });
     if (!pointer.interactivePointer) return;
-    pointer.CallPointerEvent(&PointerEvent::OnPointerStay, pointer.interactivePointer.Get(), position, true);
+    pointer.CallPointerEvent(&PointerEvent::OnPointerStay, pointer.interactivePointer.Get(), position,
+                             /*isInteractive=*/true);
 }
 
 void VRBaseInputModule::SetInteractive(LaserPointer& pointer, SceneObject* object) {
-    if (object ? pointer.interactivePointer == object : !pointer.interactivePointer.WasSet()) return;
-    const Ref<SceneObject> before = std::exchange(pointer.interactivePointer, Ref<SceneObject>(object));
-    if (before.WasSet()) pointer.CallPointerEvent(&PointerEvent::OnPointerExit, before.Get());
+    const Ref<SceneObject> former = pointer.interactivePointer;
+    const Ref<SceneObject> current = object;
+    // This compares ids. So if the former object was destroyed, the mark at the end of the ray is still
+    // notified of the exit.
+    if (former == current) return;
+
+    pointer.interactivePointer = current;
+    if (former.WasSet()) pointer.CallPointerEvent(&PointerEvent::OnPointerExit, former.Get());
     if (!object) return;
     pointer.CallPointerEvent(&PointerEvent::OnPointerEnter, object,
-                             pointer.pointerData.currentHit.worldPosition, true);
+                             pointer.pointerData.currentHit.worldPosition, /*isInteractive=*/true);
 }
+
+namespace {
+
+/// Returns the one of two objects that is lower in the hierarchy. Both are above the same object, or null.
+SceneObject* LowerInHierarchy(SceneObject* first, SceneObject* second) {
+    if (!first || !second) return first ? first : second;
+    return second->IsWithin(*first) ? second : first;
+}
+
+}  // namespace
 
 /// Returns the object that would react to a press: `object` or its nearest parent that has an interactable
 /// (Teleport) or a widget. Returns null if there is none.
 SceneObject* VRBaseInputModule::FindInteractive(SceneObject* object) {
     SceneObject* found = object;
     while (found && !found->GetComponent<Teleport>()) found = found->Parent();
-    const auto merge = [&](SceneObject* handler) {
-        if (handler && (!found || handler->IsWithin(*found))) found = handler;
-    };
-    if (object && found != object) merge(FindHandler<engine::ui::ClickHandler>(object));
-    if (object && found != object) merge(FindHandler<engine::ui::DragHandler>(object));
-    return found;
+    if (found == object) return found;
+
+    found = LowerInHierarchy(found, FindHandler<engine::ui::ClickHandler>(object));
+    if (found == object) return found;
+    return LowerInHierarchy(found, FindHandler<engine::ui::DragHandler>(object));
 }
 
 // ---- Presses
@@ -259,13 +347,19 @@ void VRBaseInputModule::HandleTriggerDown(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     const Ref<SceneObject> target = data.currentHit.object;
     if (!target) return;
+
     data.pressPosition = data.position;
     data.pressHit = data.currentHit;
     data.clickTime = UnscaledTime();
     pointer.press = {};
+    // `pressed` is the object that reacts to the press: the target or one of its parents. `rawPressed` is the
+    // target itself.
     data.pressed = SendPress(pointer, target.Get());
+
+    // A handler of the press may have destroyed the target.
     data.dragged = target ? FindHandler<engine::ui::DragHandler>(target.Get()) : nullptr;
     if (data.dragged && SupportEventTrigger) Send<engine::ui::PotentialDragHandler>(data.dragged.Get(), data);
+
     data.rawPressed = target;
     data.eligibleForClick = data.useDragThreshold = true;
     data.delta = {};
@@ -274,14 +368,17 @@ void VRBaseInputModule::HandleTriggerDown(LaserPointer& pointer) {
     UpdateDrag(pointer);
 }
 
+/// Notifies the target and the objects above it of the press, until one of them reacts. Returns this object,
+/// or else the nearest one that reacts to clicks.
 SceneObject* VRBaseInputModule::SendPress(LaserPointer& pointer, SceneObject* target) {
     Ref<SceneObject> pressed;
     for (Ref<SceneObject> object = target; object && !pressed; object = object->Parent()) {
-        const bool told =
-            ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnTriggerDown(m_source); });
+        const bool hasInteractable = ForEachInteractable(
+            object.Get(), [&](Teleport& interactable) { interactable.OnTriggerDown(m_source); });
         const bool handled =
             SupportEventTrigger && object && Send<engine::ui::DownHandler>(object.Get(), pointer.pointerData);
-        if (told || handled) pressed = object;
+        if (hasInteractable || handled) pressed = object;
+        // A handler may have destroyed the object. Its parent is then unknown.
         if (!object) break;
     }
     if (!pressed) pressed = FindHandler<engine::ui::ClickHandler>(target);
@@ -292,8 +389,10 @@ SceneObject* VRBaseInputModule::SendPress(LaserPointer& pointer, SceneObject* ta
 /// Reports the release to the pressed object, only once for each press.
 void VRBaseInputModule::SendRelease(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.pressed;
-    if (!object || std::exchange(pointer.press.releaseSent, true)) return;
-    ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnTriggerUp(m_source); });
+    if (!object || pointer.press.releaseSent) return;
+    pointer.press.releaseSent = true;
+
+    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnTriggerUp(m_source); });
     if (SupportEventTrigger) Send<engine::ui::UpHandler>(object.Get(), pointer.pointerData);
     pointer.CallPointerEvent(&PointerEvent::OnPointerPressUp, object.Get());
 }
@@ -301,21 +400,31 @@ void VRBaseInputModule::SendRelease(LaserPointer& pointer) {
 void VRBaseInputModule::SendClick(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.pressed;
     if (!object) return;
-    ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnTriggerClick(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnTriggerClick(m_source); });
     pointer.CallPointerEvent(&PointerEvent::OnPointerClick, object.Get());
     if (SupportEventTrigger) Send<engine::ui::ClickHandler>(object.Get(), pointer.pointerData);
 }
 
+bool VRBaseInputModule::IsShortPress(const LaserPointer& pointer) {
+    // Use the time at which the trigger was released, since this frame may come much later.
+    const double releaseTime = pointer.press.released.value_or(UnscaledTime());
+    return releaseTime - pointer.pointerData.clickTime < LongestClick;
+}
+
 void VRBaseInputModule::HandleTriggerUp(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
-    if (!data.eligibleForClick && !data.dragging) return;
+    const bool isPressed = data.eligibleForClick || data.dragging;
+    if (!isPressed) return;
     const Ref<SceneObject> target = data.currentHit.object;
     SendRelease(pointer);
-    SceneObject* clicked = FindHandler<engine::ui::ClickHandler>(target.Get());
-    // Use the time at which the trigger was released, since this frame may come much later.
-    const bool isShort = pointer.press.released.value_or(UnscaledTime()) - data.clickTime < LongestClick;
-    if (data.eligibleForClick && (OrbixMouseMode ? clicked != nullptr : isShort)) {
-        if (!OrbixMouseMode || data.pressed == clicked) SendClick(pointer);
+
+    SceneObject* clickable = FindHandler<engine::ui::ClickHandler>(target.Get());
+    // In mouse mode, a click can take any time, but must end on the object on which it began. Otherwise every
+    // short press is a click.
+    const bool canBeClick = OrbixMouseMode ? clickable != nullptr : IsShortPress(pointer);
+    if (data.eligibleForClick && canBeClick) {
+        const bool endsOnPressedObject = data.pressed == clickable;
+        if (!OrbixMouseMode || endsOnPressedObject) SendClick(pointer);
     } else if (data.dragging) {
         if (SupportEventTrigger) Bubble<engine::ui::DropHandler>(target.Get(), data);
         EndDrag(pointer);
@@ -339,43 +448,68 @@ void VRBaseInputModule::CancelPress(LaserPointer& pointer) {
 
 // ---- Drags
 
+namespace {
+
+/// Returns the pointer's position in the plane of the object that was pressed at the start of the drag.
+/// Returns std::nullopt if this object has no RectangleTransform.
+std::optional<engine::Vector2> PositionOnPressedObject(const LaserPointer& pointer) {
+    const Ref<SceneObject>& pressed = pointer.press.draggingRect;
+    const auto* rectangle = pressed ? engine::RectangleTransform::Of(*pressed) : nullptr;
+    if (!rectangle) return std::nullopt;
+    const PointerData& data = pointer.pointerData;
+    return engine::ui::ScreenToLocal(*rectangle, data.position, data.PressCamera());
+}
+
+/// Stores how far the pointer has moved in the plane of this object since the last call.
+void MeasureDrag(LaserPointer& pointer) {
+    const auto position = PositionOnPressedObject(pointer);
+    if (!position) return;
+    if (pointer.press.dragLastPos) pointer.pointerData.delta = *position - *pointer.press.dragLastPos;
+    pointer.press.dragLastPos = position;
+}
+
+}  // namespace
+
 void VRBaseInputModule::UpdateDrag(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
-    auto& [released, told, draggingRect, last] = pointer.press;
-    const auto place = [&]() -> std::optional<engine::Vector2> {
-        const auto* rectangle = draggingRect ? engine::RectangleTransform::Of(*draggingRect) : nullptr;
-        if (!rectangle) return std::nullopt;
-        return engine::ui::ScreenToLocal(*rectangle, data.position, data.PressCamera());
-    };
     if (!data.dragged) return;
+
     if (!data.dragging) {
-        draggingRect = data.rawPressed;
-        last = place();
+        pointer.press.draggingRect = data.rawPressed;
+        pointer.press.dragLastPos = PositionOnPressedObject(pointer);
         BeginDrag(pointer);
         data.dragging = true;
     } else if (OrbixMouseMode && UnscaledTime() - data.clickTime < CLICK_TIME) {
+        // In mouse mode, the drag only goes on after the press has lasted this long.
         return;
     }
-    if (data.pressed != data.dragged.Get() && !OrbixMouseMode) {
-        SendRelease(pointer);
-        if (!FindHandler<engine::ui::ClickHandler>(data.currentHit.object.Get())) {
-            data.eligibleForClick = false;
-            data.pressed = data.rawPressed = Ref<SceneObject>();
-        }
-    }
-    if (const auto now = place()) {
-        if (last) data.delta = *now - *last;
-        last = now;
-    }
+
+    if (!OrbixMouseMode) EndOtherPress(pointer);
+    MeasureDrag(pointer);
+
     const Ref<SceneObject> object = data.dragged;
-    ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnDrag(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::DragHandler>(object.Get(), data);
     if (object) pointer.CallPointerEvent(&PointerEvent::OnPointerDragging, object.Get());
 }
 
+/// Ends the press if it belongs to another object than the drag. It can still become a click while the
+/// pointer is over something that can be clicked.
+void VRBaseInputModule::EndOtherPress(LaserPointer& pointer) {
+    PointerData& data = pointer.pointerData;
+    const bool isOtherPressed = data.pressed != data.dragged.Get();
+    if (!isOtherPressed) return;
+
+    SendRelease(pointer);
+    const bool canClick = FindHandler<engine::ui::ClickHandler>(data.currentHit.object.Get()) != nullptr;
+    if (canClick) return;
+    data.eligibleForClick = false;
+    data.pressed = data.rawPressed = Ref<SceneObject>();
+}
+
 void VRBaseInputModule::BeginDrag(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.dragged;
-    ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnBeginDrag(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnBeginDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::BeginDragHandler>(object.Get(), pointer.pointerData);
     if (object) pointer.CallPointerEvent(&PointerEvent::OnPointerDragStart, object.Get());
 }
@@ -383,7 +517,7 @@ void VRBaseInputModule::BeginDrag(LaserPointer& pointer) {
 void VRBaseInputModule::EndDrag(LaserPointer& pointer) {
     const Ref<SceneObject> object = std::exchange(pointer.pointerData.dragged, Ref<SceneObject>());
     pointer.pointerData.dragging = false;
-    ForEachInteractable(object.Get(), [&](Teleport& thing) { thing.OnEndDrag(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnEndDrag(m_source); });
     if (SupportEventTrigger) Send<engine::ui::EndDragHandler>(object.Get(), pointer.pointerData);
     if (object) pointer.CallPointerEvent(&PointerEvent::OnPointerDragEnd, object.Get());
 }
@@ -391,23 +525,27 @@ void VRBaseInputModule::EndDrag(LaserPointer& pointer) {
 // ---- Removed and locked pointers
 
 void VRBaseInputModule::OnRemoveLaserPointer(LaserPointer& pointer) {
-    const GazeType before = std::exchange(m_source, pointer.gazeType);
+    // This may run while events of another pointer are delivered, so restore its type afterwards.
+    const GazeType formerSource = std::exchange(m_source, pointer.gazeType);
     CancelPress(pointer);
     SetHovered(pointer.pointerData, nullptr);
     SetInteractive(pointer, nullptr);
     pointer.curHitObject = pointer.preHitObject = nullptr;
     pointer.UnLock();
     if (pointer.pointer) pointer.pointer->SetActive(false);
-    m_source = before;
+    m_source = formerSource;
 }
 
+/// Moves the pointer's hover to the object to which it is being locked. Until the pointer is unlocked, it
+/// stays on this object, wherever it points.
 void VRBaseInputModule::OnLock(LaserPointer& pointer, SceneObject* target) {
     if (!target || pointer.preHitObject == target) return;
-    const GazeType before = std::exchange(m_source, pointer.gazeType);
+    // This may run while events of another pointer are delivered, so restore its type afterwards.
+    const GazeType formerSource = std::exchange(m_source, pointer.gazeType);
     if (pointer.preHitObject) SendExit(*pointer.preHitObject, pointer.pointerData);
     pointer.preHitObject = target;
     SendEnter(*target, pointer.pointerData);
-    m_source = before;
+    m_source = formerSource;
 }
 
 }  // namespace Telvo::VR

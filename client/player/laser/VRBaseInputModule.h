@@ -62,12 +62,27 @@ private:
     /// drags or presses again. `LongestClick`: how long a press can last to count as a click.
     static constexpr double CLICK_TIME = 0.2, LongestClick = 0.3;
 
+    /// The state of a pointer's trigger: pulled in this frame, held, and released in this frame.
+    struct Trigger {
+        bool wentDown = false, isHeld = false, wentUp = false;
+    };
+
     void Process(LaserPointer& pointer);
     void ProcessKeys();
+    Trigger ReadTrigger(GazeType type) const;
+    /// Finds everything that the pointer hits. `pointerData.currentHit` is the nearest hit.
+    void CastRay(LaserPointer& pointer);
+    /// Handles a locked pointer, which stays on its object wherever it points.
+    void StayOnLockedObject(LaserPointer& pointer);
+    /// Handles a pointer that hits the same object as in the last frame.
+    void StayOnObject(LaserPointer& pointer);
+    /// Begins, continues or ends the pointer's press.
+    void UpdatePress(LaserPointer& pointer, const Trigger& trigger);
 
     /// Finds the widgets that the pointer hits. Returns true if one of them is on a canvas that is always
     /// drawn in front of the world. The pointer then can't hit objects in the world.
     bool CastGraphics(LaserPointer& pointer);
+    void CastCanvas(LaserPointer& pointer, engine::ui::GraphicRayCaster& caster, bool isOverlay);
     void CastPhysics(LaserPointer& pointer);
     /// Adds the hits in `m_results` to the pointer's list. The first of them becomes the pointer's target if
     /// it is more than `lead` metres closer than the current target.
@@ -79,8 +94,10 @@ private:
     static SceneObject* FindInteractive(SceneObject* object);
 
     void HandleTriggerDown(LaserPointer& pointer);
+    static bool IsShortPress(const LaserPointer& pointer);
     void HandleTriggerUp(LaserPointer& pointer);
     void UpdateDrag(LaserPointer& pointer);
+    void EndOtherPress(LaserPointer& pointer);
     SceneObject* SendPress(LaserPointer& pointer, SceneObject* target);
     void SendRelease(LaserPointer& pointer);
     void SendClick(LaserPointer& pointer);
@@ -90,7 +107,9 @@ private:
     /// Ends the pointer's press and drag without a click or a drop.
     void CancelPress(LaserPointer& pointer);
 
+    /// What the last ray caster has found.
     std::vector<engine::ui::RaycastResult> m_results;
+    /// The pointers that Process() handles in this frame.
     std::vector<engine::Ref<LaserPointer>> m_pointers;
     /// The kind of pointer whose events are being delivered.
     GazeType m_source = GazeType::None;

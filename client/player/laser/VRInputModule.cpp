@@ -38,9 +38,14 @@ bool IsInUse(GazeType source) {
 
 }  // namespace
 
+// The next three functions check the trigger of the pointer's own device. The base class checks the mouse
+// button, and the space bar for all other pointers.
+
 bool VRInputModule::GetTriggerPressDown(GazeType gazeType) const {
     if (!IsInUse(gazeType)) return false;
-    if (gazeType == GazeType::Touch) return VR::TouchEventModule::Instance().TriggerPressDown(false);
+    if (gazeType == GazeType::Touch)
+        return VR::TouchEventModule::Instance().TriggerPressDown(/*useMouse=*/false);
+    // The mouse has only its button. Other pointers have the space key, and their controller's trigger.
     if (Base::GetTriggerPressDown(gazeType)) return true;
     if (gazeType == GazeType::Mouse) return false;
     return gazeType == GazeType::Reticle ? HeadController::Instance()->GetButtonDown(headTrigger)
@@ -49,7 +54,9 @@ bool VRInputModule::GetTriggerPressDown(GazeType gazeType) const {
 
 bool VRInputModule::GetTriggerPress(GazeType gazeType) const {
     if (!IsInUse(gazeType)) return false;
-    if (gazeType == GazeType::Touch) return VR::TouchEventModule::Instance().TriggerPressing(false);
+    if (gazeType == GazeType::Touch)
+        return VR::TouchEventModule::Instance().TriggerPressing(/*useMouse=*/false);
+    // The mouse has only its button. Other pointers have the space key, and their controller's trigger.
     if (Base::GetTriggerPress(gazeType)) return true;
     if (gazeType == GazeType::Mouse) return false;
     return gazeType == GazeType::Reticle ? HeadController::Instance()->GetButton(headTrigger)
@@ -58,7 +65,9 @@ bool VRInputModule::GetTriggerPress(GazeType gazeType) const {
 
 bool VRInputModule::GetTriggerPressUp(GazeType gazeType) const {
     if (!IsInUse(gazeType)) return false;
-    if (gazeType == GazeType::Touch) return VR::TouchEventModule::Instance().TriggerPressUp(false);
+    if (gazeType == GazeType::Touch)
+        return VR::TouchEventModule::Instance().TriggerPressUp(/*useMouse=*/false);
+    // The mouse has only its button. Other pointers have the space key, and their controller's trigger.
     if (Base::GetTriggerPressUp(gazeType)) return true;
     if (gazeType == GazeType::Mouse) return false;
     return gazeType == GazeType::Reticle ? HeadController::Instance()->GetButtonUp(headTrigger)

@@ -4,6 +4,7 @@ namespace Telvo::VR {
 
 engine::Vector3 Bezier::GetPos(float t) const {
     if (m_ctrlPoints.empty()) return {};
+
     m_points = m_ctrlPoints;
     // De Casteljau's algorithm: each pass interpolates between neighbouring points, until one point is left.
     for (size_t count = m_points.size() - 1; count > 0; --count) {

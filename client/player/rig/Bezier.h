@@ -16,6 +16,7 @@ public:
     engine::Vector3 GetPos(float t) const;
 
 private:
+    /// Memory in which GetPos() calculates, kept between calls.
     mutable std::vector<engine::Vector3> m_points;
 };
 

@@ -22,6 +22,7 @@ namespace {
 /// Maximum number of colliders that a search for objects within the hand's reach can find.
 constexpr size_t ColliderArraySize = 16;
 
+/// Calls `handler` on each interactable of the object. Does nothing if `object` is null.
 void Notify(SceneObject* object, void (Teleport::*handler)(Teleport::GazeType), Teleport::GazeType type) {
     ForEachInteractable(object, [&](Teleport& receiver) { (receiver.*handler)(type); });
 }
@@ -39,11 +40,13 @@ void Hand::OnCreated() {
 
 void Hand::OnStarted() {
     if (!hoverSphereTransform) hoverSphereTransform = &Transform();
-    m_laser = Owner().GetComponentBelow<VR::LaserPointer>(true);
+    m_laser = Owner().GetComponentBelow<VR::LaserPointer>(/*withInactive=*/true);
     // With its laser on, the hand acts on distant objects, so it needn't search for objects to touch.
     if (m_laser) SetEnableHandHover(!m_laser->EnableRay());
     InitController();
-    if (!m_connected || !InputManager::Instance()->TypeActive(gazeType)) Owner().SetActive(false);
+
+    const bool isInUse = m_connected && InputManager::Instance()->TypeActive(gazeType);
+    if (!isInUse) Owner().SetActive(false);
 }
 
 void Hand::OnHandDetected(std::string name, GazeType type) {
@@ -61,10 +64,12 @@ void Hand::OnHandLost(std::string /*name*/, GazeType type) {
 void Hand::OnFrame() {
     const engine::Clock& clock = engine::Application::Get().clock;
     Notify(currentAttachedObject(), &Teleport::OnAttachStay, gazeType);
-    Notify(m_hovering.Get(), &Teleport::HoverStay, gazeType);
+    Notify(m_hovered.Get(), &Teleport::HoverStay, gazeType);
     UpdateVelocitys(clock.FrameTime());
-    if (!m_hover || clock.Time() < m_nextHover) return;
-    m_nextHover = clock.Time() + hoverUpdateInterval;
+
+    const bool isTooEarly = clock.Time() < m_nextSearch;
+    if (!m_hoverEnabled || isTooEarly) return;
+    m_nextSearch = clock.Time() + hoverUpdateInterval;
     UpdateHovering();
 }
 
@@ -80,32 +85,36 @@ void Hand::OnDisabled() {
 
 Maybe<Hand> Hand::otherHand() const {
     if (!MotionController::IsInstanceValid()) return nullptr;
-    return MotionController::Instance()->GetHand(gazeType == GazeType::LeftHand ? GazeType::RightHand
-                                                                                : GazeType::LeftHand);
+    const GazeType other = gazeType == GazeType::LeftHand ? GazeType::RightHand : GazeType::LeftHand;
+    return MotionController::Instance()->GetHand(other);
 }
 
 // ---- The controller's model
 
 void Hand::InitController() {
+    // Models that the hand doesn't hold are below an inactive object, so they're invisible.
     if (!controllersParent) {
         SceneObject* parent = SceneObject::Create("ControllersParent_" + Owner().Name(), &Owner());
         parent->SetActive(false);
         controllersParent = &parent->Transform();
     }
+
     if (controllerPrefab && !m_controller) {
         m_controller = MakeModel(*controllerPrefab);
         AttachObject(m_controller.Get());
+        // The new parent may have changed the local scale. Use the template's.
         m_controller->Transform().SetLocalScale(controllerPrefab->Root().Transform().LocalScale());
     }
     if (m_controllers.empty()) {
         for (const auto& model : controllerPrefabs)
             m_controllers.emplace_back(model ? MakeModel(*model) : nullptr);
     }
-    m_controllerIndex = -1;
+    m_controllerIndex = DefaultModel;
 }
 
 SceneObject* Hand::MakeModel(const engine::Template& model) {
     SceneObject* made = engine::Instantiate(model.Root(), &controllersParent->Owner());
+    // The model is still invisible, since its parent is inactive.
     made->SetActive(true);
     made->SetName(model.Root().Name() + "_" + Owner().Name());
     return made;
@@ -113,13 +122,18 @@ SceneObject* Hand::MakeModel(const engine::Template& model) {
 
 Maybe<SceneObject> Hand::curControllerObject() const {
     if (m_controllerIndex < 0) return m_controller.Get();
-    const auto place = static_cast<size_t>(m_controllerIndex);
-    return place < m_controllers.size() ? m_controllers[place].Get() : nullptr;
+    const auto index = static_cast<size_t>(m_controllerIndex);
+    return index < m_controllers.size() ? m_controllers[index].Get() : nullptr;
 }
 
 void Hand::SetController(int32_t index) {
-    if (index < 0) return SetDefaultController();
+    if (index < 0) {
+        SetDefaultController();
+        return;
+    }
     if (static_cast<size_t>(index) >= m_controllers.size()) return;
+
+    // Release the old model. OnAfterFrame() attaches the new one.
     DetachObject(curControllerObject());
     m_controllerIndex = index;
 }
@@ -127,7 +141,7 @@ void Hand::SetController(int32_t index) {
 void Hand::SetDefaultController() {
     if (m_controllerIndex < 0) return;
     DetachObject(curControllerObject());
-    m_controllerIndex = -1;
+    m_controllerIndex = DefaultModel;
 }
 
 // ---- Holding objects
@@ -151,48 +165,61 @@ engine::Transform& Hand::GetAttachmentTransform(const std::string& name) const {
     return point ? point->Transform() : Transform();
 }
 
+/// Prepares the hands for a new object in this hand: makes both let go of it, and this hand of all other
+/// objects, as far as the flags demand it.
+void Hand::MakeRoomFor(const Ref<SceneObject>& attached, uint32_t flags) {
+    DetachObject(attached.Get());
+    const auto other = otherHand();
+    if (other && flags & DetachFromOtherHand) other->DetachObject(attached.Get());
+    if (flags & DetachOthers) {
+        // Copy the list, since DetachObject() changes it.
+        for (const AttachedObject& entry : std::vector(m_attached)) DetachObject(entry.attachedObject.Get());
+    }
+}
+
 void Hand::AttachObject(SceneObject* object, uint32_t flags, const std::string& attachmentPoint) {
     if (!object) return;
     if (flags == 0) flags = defaultAttachmentFlags;
     // Use a Ref, since the components that are notified below may destroy the object.
-    const Ref<SceneObject> thing = object;
-    DetachObject(object);
-    if (const auto other = otherHand(); other && flags & DetachFromOtherHand)
-        other->DetachObject(thing.Get());
-    if (flags & DetachOthers) {
-        for (const AttachedObject& entry : std::vector(m_attached)) DetachObject(entry.attachedObject.Get());
-    }
+    const Ref<SceneObject> attached = object;
+    MakeRoomFor(attached, flags);
+
+    // If the hand still holds an object, the new one covers it.
     Notify(currentAttachedObject(), &Teleport::OnHandFocusLost, gazeType);
-    if (!thing) return;
+    if (!attached) return;
 
     engine::Transform& point = GetAttachmentTransform(attachmentPoint);
-    const bool parented = flags & ParentToHand;
-    m_attached.push_back({thing, thing->Parent(), parented});
-    if (parented) thing->SetParent(&point.Owner());
+    const bool isParentedToHand = flags & ParentToHand;
+    m_attached.push_back({attached, attached->Parent(), isParentedToHand});
+    if (isParentedToHand) attached->SetParent(&point.Owner());
     if (flags & SnapOnAttach) {
-        if (parented)
-            thing->Transform().SetLocalPose({}, {}, thing->Transform().LocalScale());
+        if (isParentedToHand)
+            attached->Transform().SetLocalPose({}, {}, attached->Transform().LocalScale());
         else
-            thing->Transform().SetPositionAndRotation(point.Position(), point.Rotation());
+            attached->Transform().SetPositionAndRotation(point.Position(), point.Rotation());
     }
-    Notify(thing.Get(), &Teleport::OnAttachedToHand, gazeType);
+    Notify(attached.Get(), &Teleport::OnAttachedToHand, gazeType);
 }
 
 void Hand::DetachObject(SceneObject* object, bool restoreOriginalParent) {
-    const Ref<SceneObject> before = currentAttachedObject();
+    const Ref<SceneObject> formerTop = currentAttachedObject();
+    if (!object) return;
     const auto found = std::find_if(m_attached.begin(), m_attached.end(), [&](const AttachedObject& entry) {
-        return object && entry.attachedObject == object;
+        return entry.attachedObject == object;
     });
     if (found == m_attached.end()) return;
-    const AttachedObject entry = *found;
-    m_attached.erase(found);
-    if (entry.isParentedToHand)
-        object->SetParent(restoreOriginalParent ? entry.originalParent.Get() : nullptr);
-    object->SetActive(true);
-    Notify(entry.attachedObject.Get(), &Teleport::OnDetachedFromHand, gazeType);
 
+    const AttachedObject released = *found;
+    m_attached.erase(found);
+    if (released.isParentedToHand)
+        object->SetParent(restoreOriginalParent ? released.originalParent.Get() : nullptr);
+    object->SetActive(true);
+    Notify(released.attachedObject.Get(), &Teleport::OnDetachedFromHand, gazeType);
+
+    // If the released object was on top of the stack, the next one is now.
     const auto top = currentAttachedObject();
-    if (!top || before == top) return;
+    const bool hasNewTop = top && formerTop != top;
+    if (!hasNewTop) return;
     top->SetActive(true);
     Notify(top, &Teleport::OnHandFocusAcquired, gazeType);
 }
@@ -200,10 +227,11 @@ void Hand::DetachObject(SceneObject* object, bool restoreOriginalParent) {
 // ---- Touching objects (hovering)
 
 void Hand::SetHoveringGameObject(SceneObject* object) {
-    if (object ? m_hovering == object : !m_hovering) return;
-    const Ref<SceneObject> before = std::exchange(m_hovering, Ref<SceneObject>(object));
-    Notify(before.Get(), &Teleport::HoverExit, gazeType);
-    Notify(m_hovering.Get(), &Teleport::HoverEnter, gazeType);
+    if (m_hovered == object) return;
+    const Ref<SceneObject> former = m_hovered;
+    m_hovered = object;
+    Notify(former.Get(), &Teleport::HoverExit, gazeType);
+    Notify(m_hovered.Get(), &Teleport::HoverEnter, gazeType);
 }
 
 void Hand::StopHovering() {
@@ -219,53 +247,82 @@ void Hand::HoverLockGo(SceneObject* object) {
     SetHoveringGameObject(object);
 }
 void Hand::HoverUnlockGo(SceneObject* object) {
-    if (m_hovering == object) m_hoverLocked = false;
+    if (m_hovered == object) m_hoverLocked = false;
 }
 
 void Hand::SetEnableHandHover(bool value) {
-    m_hover = value;
-    if (!value) return StopHovering();
-    m_nextHover = engine::Now() + hoverUpdateInterval;
-    UpdateHovering();
+    m_hoverEnabled = value;
+    if (value) {
+        m_nextSearch = engine::Now() + hoverUpdateInterval;
+        UpdateHovering();
+    } else {
+        StopHovering();
+    }
 }
 
 void Hand::UpdateHovering() {
     // Unlock hovering if the object that the hand was locked to has been destroyed.
-    if (m_hovering.WasSet() && !m_hovering) m_hoverLocked = false;
+    const bool isObjectDestroyed = m_hovered.WasSet() && !m_hovered;
+    if (isObjectDestroyed) m_hoverLocked = false;
     if (m_hoverLocked) return;
+
     const auto nearest = FindNearestInteractable();
-    m_overlapping = nearest;
+    m_foundObject = nearest != nullptr;
     SetHoveringGameObject(nearest);
 }
 
-Maybe<SceneObject> Hand::FindNearestInteractable() {
-    const Vector3 middle = hoverSphereTransform ? hoverSphereTransform->Position() : Transform().Position();
-    const float scale = Transform().WorldScale().x, radius = hoverSphereRadius * scale;
-    float lowered = 0;
-    Vector3 reach{radius, radius, radius};
+namespace {
+
+/// The box in which a hand searches for objects to touch.
+struct SearchBox {
+    Vector3 centre, halfExtents;
+};
+
+/// Returns the search box of a hand. `centre`: the centre of the region in which the hand touches objects.
+SearchBox SearchBoxOf(const Hand& hand, Vector3 centre) {
+    const float scale = hand.Transform().WorldScale().x;
+    const float radius = hand.hoverSphereRadius * scale;
+    const bool hasSize = scale > 0;
+    const bool isFloorKnown = Player::IsInstanceValid() && Player::Instance()->trackingOriginTransform;
+    if (!hasSize || !isFloorKnown) return {centre, {radius, radius, radius}};
+
     // Near the floor, extend the search region, mainly downwards, so that the hand reaches objects that lie
     // there.
-    if (Player::IsInstanceValid() && Player::Instance()->trackingOriginTransform && scale > 0) {
-        const float height =
-            std::abs(Transform().Position().y - Player::Instance()->trackingOriginTransform->Position().y);
-        const float tall = radius * scale * std::clamp(5 - 4 * height / (0.5f * scale), 1.0f, 5.0f);
-        lowered = tall - radius;
-        reach.y = 2 * tall;
-    }
+    const float floorHeight = Player::Instance()->trackingOriginTransform->Position().y;
+    const float height = std::abs(hand.Transform().Position().y - floorHeight);
+    // 5 at the floor, 1 from half a metre above it (for a hand at normal scale).
+    const float extension = std::clamp(5 - 4 * height / (0.5f * scale), 1.0f, 5.0f);
+    // `radius` already includes the scale, so the scale counts twice here.
+    const float extendedRadius = radius * scale * extension;
+    return {centre - Vector3{0, extendedRadius - radius, 0}, {radius, 2 * extendedRadius, radius}};
+}
+
+/// Returns whether an IgnoreHovering component prevents the hand from touching the object.
+bool IsIgnoredBy(const Hand& hand, const SceneObject& object) {
+    const auto ignore = object.GetComponentAbove<IgnoreHovering>();
+    if (!ignore || !ignore->Ignore) return false;
+    const bool isForAllHands = !ignore->onlyIgnoreHand;
+    return isForAllHands || ignore->onlyIgnoreHand == &hand;
+}
+
+}  // namespace
+
+Maybe<SceneObject> Hand::FindNearestInteractable() {
+    const Vector3 centre = hoverSphereTransform ? hoverSphereTransform->Position() : Transform().Position();
+    const SearchBox box = SearchBoxOf(*this, centre);
     std::array<engine::Collider*, ColliderArraySize> colliders;
-    const size_t count =
-        engine::physics::OverlapBox(middle - Vector3{0, lowered, 0}, reach, colliders, hoverLayerMask);
+    const size_t count = engine::physics::OverlapBox(box.centre, box.halfExtents, colliders, hoverLayerMask);
+
     SceneObject* nearest = nullptr;
-    float least = engine::physics::Unbounded;
+    float nearestDistance = engine::physics::Unbounded;
     for (size_t i = 0; i < count; ++i) {
         const SceneObject& touched = colliders[i]->Owner();
         const auto interactable = touched.GetComponentAbove<Teleport>();
-        if (!interactable || Holds(interactable->Owner())) continue;
-        const auto ignore = touched.GetComponentAbove<IgnoreHovering>();
-        if (ignore && ignore->Ignore && (!ignore->onlyIgnoreHand || ignore->onlyIgnoreHand == this)) continue;
-        const float distance = engine::Distance(interactable->Transform().Position(), middle);
-        if (distance >= least) continue;
-        least = distance;
+        if (!interactable || Holds(interactable->Owner()) || IsIgnoredBy(*this, touched)) continue;
+
+        const float distance = engine::Distance(interactable->Transform().Position(), centre);
+        if (distance >= nearestDistance) continue;
+        nearestDistance = distance;
         nearest = &interactable->Owner();
     }
     return nearest;
@@ -275,10 +332,14 @@ Maybe<SceneObject> Hand::FindNearestInteractable() {
 
 void Hand::UpdateVelocitys(float dt) {
     if (dt <= 0) return;
+
     const Vector3 position = Transform().Position();
-    m_velocity = (position - std::exchange(m_lastPosition, position)) / dt;
+    m_velocity = (position - m_lastPosition) / dt;
+    m_lastPosition = position;
+
     const Quaternion rotation = Transform().Rotation();
-    const Vector3 turn = (rotation * std::exchange(m_lastRotation, rotation).Inverse()).EulerAngles();
+    const Vector3 turn = (rotation * m_lastRotation.Inverse()).EulerAngles();
+    m_lastRotation = rotation;
     m_angularVelocity = engine::ToSignedDegrees(turn) / dt * engine::DegreesToRadians;
 }
 

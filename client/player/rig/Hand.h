@@ -71,7 +71,7 @@ public:
 
     // --- Touching objects (hovering)
 
-    engine::Maybe<engine::SceneObject> hoveringGameObject() const { return m_hovering.Get(); }
+    engine::Maybe<engine::SceneObject> hoveringGameObject() const { return m_hovered.Get(); }
     /// Sets the object that the hand touches; null for none. Notifies the former object, then the new one.
     void SetHoveringGameObject(engine::SceneObject* object);
     /// Returns whether hovering is locked. While it is locked, the hand keeps touching the same object, or
@@ -87,10 +87,10 @@ public:
     void HoverLockGo(engine::SceneObject* object);
     void HoverUnlockGo(engine::SceneObject* object);
     /// Returns whether the hand searches for objects to touch.
-    bool EnableHandHover() const { return m_hover; }
+    bool EnableHandHover() const { return m_hoverEnabled; }
     void SetEnableHandHover(bool value);
     /// Returns whether the hand's last search found an object within reach.
-    bool isOverLappingColider() const { return m_overlapping; }
+    bool isOverLappingColider() const { return m_foundObject; }
 
     // --- Holding objects
 
@@ -148,7 +148,9 @@ private:
     void OnHandDetected(std::string name, GazeType type);
     void OnHandLost(std::string name, GazeType type);
     void InitController();
+    /// Creates a controller model. It's invisible until the hand holds it.
     engine::SceneObject* MakeModel(const engine::Template& model);
+    void MakeRoomFor(const engine::Ref<engine::SceneObject>& attached, uint32_t flags);
     void UpdateHovering();
     void StopHovering();
     engine::Maybe<engine::SceneObject> FindNearestInteractable();
@@ -156,14 +158,23 @@ private:
     void RemoveDestroyed();
     bool Holds(const engine::SceneObject& object) const;
 
+    /// Value of `m_controllerIndex` while the hand shows its default model.
+    static constexpr int32_t DefaultModel = -1;
+
+    /// `m_controller`: the default model. `m_controllers`: the models made from `controllerPrefabs`.
     engine::Ref<engine::SceneObject> m_controller;
     std::vector<engine::Ref<engine::SceneObject>> m_controllers;
-    int32_t m_controllerIndex = -1;
+    int32_t m_controllerIndex = DefaultModel;
 
+    /// The objects that the hand holds, the latest last.
     std::vector<AttachedObject> m_attached;
-    engine::Ref<engine::SceneObject> m_hovering;
-    bool m_hover = false, m_hoverLocked = false, m_overlapping = false;
-    double m_nextHover = 0;
+    /// The object that the hand touches.
+    engine::Ref<engine::SceneObject> m_hovered;
+    bool m_hoverEnabled = false, m_hoverLocked = false;
+    /// Whether the last search found an object within reach.
+    bool m_foundObject = false;
+    /// Time of the next search for an object to touch.
+    double m_nextSearch = 0;
 
     engine::Ref<VR::LaserPointer> m_laser;
     std::string m_controllerName;

@@ -3,11 +3,14 @@
 namespace Telvo::APPFramework::InputSDK {
 
 void HeadController::OnCreated() {
+    // Look up the instance now, so that IsInstanceValid() returns true from here on.
     Instance();
+
     if (!inputCtrl) inputCtrl = GetComponent<VR::InputController>();
-    if (!Pointers.empty()) return;
-    for (VR::LaserPointer* pointer : Owner().GetComponentsBelow<VR::LaserPointer>(true))
-        Pointers.push_back(pointer);
+    if (Pointers.empty()) {
+        for (VR::LaserPointer* pointer : Owner().GetComponentsBelow<VR::LaserPointer>(/*withInactive=*/true))
+            Pointers.push_back(pointer);
+    }
 }
 
 void HeadController::SetType(GazeType type) {

@@ -11,7 +11,9 @@ std::optional<std::pair<KeyEnums, KeyEnums>> ButtonsOf(KeyEnums compound) {
 }
 
 bool InputController::CompoundKeyEnums(KeyEnums e) {
-    return e >= KeyEnums::KeyCount && (e < KeyEnums::X || e > KeyEnums::B);
+    // The buttons X, Y, A and B exist only once, although their values follow KeyCount.
+    const bool isLetterButton = e >= KeyEnums::X && e <= KeyEnums::B;
+    return e >= KeyEnums::KeyCount && !isLetterButton;
 }
 
 bool InputController::GetCompoundButton(KeyEnums e) const {

@@ -10,8 +10,8 @@ using VR::KeyEnums;
 
 /// Returns the key for a button, or KeyCode::None if `e` isn't the button of one particular hand.
 KeyCode InputController_KeyCode::CodeOf(KeyEnums e) const {
-    const auto place = static_cast<size_t>(e);
-    return place < Codes.size() ? Codes[place] : KeyCode::None;
+    const auto index = static_cast<size_t>(e);
+    return index < Codes.size() ? Codes[index] : KeyCode::None;
 }
 
 bool InputController_KeyCode::GetButton(KeyEnums e) const {
@@ -27,7 +27,8 @@ bool InputController_KeyCode::GetButtonUp(KeyEnums e) const {
 }
 
 std::optional<std::string> InputController_KeyCode::getKeyEnumName(int e) const {
-    if (e < 0 || e >= static_cast<int>(Codes.size())) return std::nullopt;
+    const bool hasKey = e >= 0 && e < static_cast<int>(Codes.size());
+    if (!hasKey) return std::nullopt;
     return engine::EnumName(Codes[static_cast<size_t>(e)]);
 }
 

@@ -14,8 +14,15 @@ using VR::KeyEnums;
 
 namespace {
 
-Teleport::GazeType SourceOf(TrackedNode node) {
+Teleport::GazeType GazeTypeOf(TrackedNode node) {
     return node == TrackedNode::LeftHand ? Teleport::GazeType::LeftHand : Teleport::GazeType::RightHand;
+}
+
+/// Returns the hand that a controller is for, according to the controller's name.
+std::optional<TrackedNode> HandInName(const std::string& name) {
+    if (name.find("Left") != std::string::npos) return TrackedNode::LeftHand;
+    if (name.find("Right") != std::string::npos) return TrackedNode::RightHand;
+    return std::nullopt;
 }
 
 }  // namespace
@@ -29,39 +36,51 @@ void InputController_KeyName::OnFrame() {
 
 void InputController_KeyName::UpdateTrackedControllers() {
     const std::vector<std::string>& connected = Input::Get().Controllers();
-    for (size_t i = 0; i < trackedControllers.size();) {
-        if (std::find(connected.begin(), connected.end(), trackedControllers[i].name) != connected.end()) {
+    RemoveLostDevices(connected);
+    AddNewDevices(connected);
+}
+
+void InputController_KeyName::RemoveLostDevices(const std::vector<std::string>& connected) {
+    for (size_t i = 0; i < m_controllers.size();) {
+        const bool isConnected =
+            std::find(connected.begin(), connected.end(), m_controllers[i].name) != connected.end();
+        if (isConnected) {
             ++i;
             continue;
         }
-        const Device lost = std::move(trackedControllers[i]);
-        trackedControllers.erase(trackedControllers.begin() + static_cast<ptrdiff_t>(i));
-        NotifyHandLost(lost.name, SourceOf(lost.node));
+        const Device lost = std::move(m_controllers[i]);
+        m_controllers.erase(m_controllers.begin() + static_cast<ptrdiff_t>(i));
+        NotifyHandLost(lost.name, GazeTypeOf(lost.node));
     }
+}
+
+void InputController_KeyName::AddNewDevices(const std::vector<std::string>& connected) {
     for (const std::string& name : connected) {
-        if (name.empty() || name.find(ControllerName) == std::string::npos) continue;
-        const bool left = name.find("Left") != std::string::npos;
-        if (!left && name.find("Right") == std::string::npos) continue;
-        const TrackedNode node = left ? TrackedNode::LeftHand : TrackedNode::RightHand;
-        if (std::none_of(trackedControllers.begin(), trackedControllers.end(),
-                         [&](const Device& device) { return device.node == node; }))
-            AddDevice(name, node);
+        const bool isIgnored = name.empty() || name.find(ControllerName) == std::string::npos;
+        if (isIgnored) continue;
+        const std::optional<TrackedNode> node = HandInName(name);
+        if (!node) continue;
+
+        // Each hand follows only one controller.
+        const bool hasController = std::any_of(m_controllers.begin(), m_controllers.end(),
+                                               [&](const Device& device) { return device.node == *node; });
+        if (!hasController) AddDevice(name, *node);
     }
 }
 
 void InputController_KeyName::AddDevice(const std::string& name, TrackedNode node) {
     engine::Maybe<Hand> hand;
-    if (MotionController::IsInstanceValid()) hand = MotionController::Instance()->GetHand(SourceOf(node));
+    if (MotionController::IsInstanceValid()) hand = MotionController::Instance()->GetHand(GazeTypeOf(node));
     if (!hand) hand = GetComponent<Hand>();
     if (!hand) return engine::LogError("AddDevice Hand is null :{0}", engine::EnumName(node));
-    trackedControllers.push_back({name, node, &hand->Transform()});
-    m_named = true;
-    NotifyHandDetected(name, SourceOf(node));
+    m_controllers.push_back({name, node, &hand->Transform()});
+    m_hasNames = true;
+    NotifyHandDetected(name, GazeTypeOf(node));
 }
 
 void InputController_KeyName::OnDestroyed() {
-    for (const Device& device : std::exchange(trackedControllers, {}))
-        NotifyHandLost(device.name, SourceOf(device.node));
+    const std::vector<Device> lost = std::exchange(m_controllers, {});
+    for (const Device& device : lost) NotifyHandLost(device.name, GazeTypeOf(device.node));
 }
 
 void InputController_KeyName::NotifyHandDetected(const std::string& name, GazeType gazeType) {
@@ -74,9 +93,10 @@ void InputController_KeyName::NotifyHandLost(const std::string& name, GazeType g
 
 // ---- Poses, buttons and axes
 
+/// Moves the user's hands to the poses of their controllers.
 void InputController_KeyName::UpdateOrbixInput() {
     if (freezed) return;
-    for (const Device& device : trackedControllers) {
+    for (const Device& device : m_controllers) {
         const auto pose = Input::Get().PoseOf(device.node);
         if (pose && device.hand)
             device.hand->SetLocalPose(pose->position, pose->rotation, device.hand->LocalScale());
@@ -89,29 +109,30 @@ namespace {
 /// enumerator. They return null if no device has this button or axis.
 const char* ButtonName(KeyEnums e) {
     // Devices don't report the back buttons.
-    return e >= KeyEnums::SelectLeft && e < KeyEnums::BackLeft ? boost::describe::enum_to_string(e, nullptr)
-                                                               : nullptr;
+    const bool isReported = e >= KeyEnums::SelectLeft && e < KeyEnums::BackLeft;
+    return isReported ? boost::describe::enum_to_string(e, nullptr) : nullptr;
 }
 const char* AxisName(AxisEnums e) {
-    return e >= AxisEnums::SelectPressedValueLeft && e < AxisEnums::KeyCount
-               ? boost::describe::enum_to_string(e, nullptr)
-               : nullptr;
+    const bool isSingleAxis = e >= AxisEnums::SelectPressedValueLeft && e < AxisEnums::KeyCount;
+    return isSingleAxis ? boost::describe::enum_to_string(e, nullptr) : nullptr;
 }
 
 }  // namespace
 
 std::optional<std::string> InputController_KeyName::getKeyEnumName(int e) const {
-    const char* name = m_named ? ButtonName(KeyEnums(e)) : nullptr;
-    return name ? std::optional<std::string>(name) : std::nullopt;
+    const char* name = m_hasNames ? ButtonName(KeyEnums(e)) : nullptr;
+    if (!name) return std::nullopt;
+    return name;
 }
 
 std::optional<std::string> InputController_KeyName::getAxisEnumName(int e) const {
-    const char* name = m_named ? AxisName(AxisEnums(e)) : nullptr;
-    return name ? std::optional<std::string>(name) : std::nullopt;
+    const char* name = m_hasNames ? AxisName(AxisEnums(e)) : nullptr;
+    if (!name) return std::nullopt;
+    return name;
 }
 
 bool InputController_KeyName::ReadButton(KeyEnums e, bool (Input::*question)(std::string_view) const) const {
-    const char* name = m_named ? ButtonName(e) : nullptr;
+    const char* name = m_hasNames ? ButtonName(e) : nullptr;
     return name && (Input::Get().*question)(name);
 }
 
@@ -128,7 +149,7 @@ bool InputController_KeyName::GetButtonUp(KeyEnums e) const {
 }
 
 float InputController_KeyName::GetAxis(AxisEnums e) const {
-    const char* name = m_named ? AxisName(e) : nullptr;
+    const char* name = m_hasNames ? AxisName(e) : nullptr;
     return name ? Input::Get().Axis(name) : 0;
 }
 

@@ -27,14 +27,18 @@ constexpr struct {
                {Mode::Mouse, GazeType::Mouse},
                {Mode::Touch, GazeType::Touch}};
 
-bool Uses(Mode mode, GazeType source) {
+/// Returns whether the user works with this pointer type in this mode.
+bool IsUsedIn(Mode mode, GazeType source) {
     return std::any_of(std::begin(Sources), std::end(Sources),
                        [&](const auto& entry) { return entry.mode == mode && entry.source == source; });
 }
 
 }  // namespace
 
-void InputManager::OnCreated() { Instance(); }
+void InputManager::OnCreated() {
+    // Look up the instance now, so that IsInstanceValid() returns true from here on.
+    Instance();
+}
 void InputManager::OnEnabled() { OnModeEnter(curMode); }
 void InputManager::OnDisabled() { OnModeExit(curMode); }
 
@@ -42,6 +46,7 @@ void InputManager::OnDisabled() { OnModeExit(curMode); }
 
 void InputManager::SetCurMode(Mode value) {
     if (value == curMode) return;
+    // A disabled manager shows no pointers, so it only stores the mode.
     if (!ActiveAndEnabled()) {
         curMode = value;
         return;
@@ -54,28 +59,29 @@ void InputManager::SetCurMode(Mode value) {
 
 void InputManager::OnModeEnter(Mode mode) {
     for (const auto& entry : Sources) {
-        if (entry.mode == mode && Check(entry.source)) ShowSource(entry.source, true);
+        if (entry.mode == mode && Check(entry.source)) ShowSource(entry.source, /*show=*/true);
     }
+    // Forget a touch that began in the previous mode.
     if (mode == Mode::Touch) VR::TouchEventModule::Instance().Clear();
 }
 
 void InputManager::OnModeExit(Mode mode) {
     for (const auto& entry : Sources) {
-        if (entry.mode == mode && Check(entry.source)) ShowSource(entry.source, false);
+        if (entry.mode == mode && Check(entry.source)) ShowSource(entry.source, /*show=*/false);
     }
     if (mode == Mode::Touch && VR::TouchEventModule::IsInstanceValid())
         VR::TouchEventModule::Instance().Clear();
 }
 
 bool InputManager::TypeActive(GazeType type) const {
-    return curMode != Mode::Mouse && curMode != Mode::Touch && Uses(curMode, type);
+    return curMode != Mode::Mouse && curMode != Mode::Touch && IsUsedIn(curMode, type);
 }
 
 // ---- Pointer types that are present
 
 void InputManager::HandDetected(const std::string& name, GazeType type) {
     Add(type);
-    if (ActiveAndEnabled() && Uses(curMode, type)) ShowSource(type, true);
+    if (ActiveAndEnabled() && IsUsedIn(curMode, type)) ShowSource(type, /*show=*/true);
     OnHandDetected.Raise(name, type);
 }
 
@@ -83,22 +89,23 @@ void InputManager::HandLost(const std::string& name, GazeType type) {
     VR::DebugWrapper::LogFormat("InputManager::OnHandLost name:{0} GazeType:{1}", name,
                                 engine::EnumName(type));
     if (!Remove(type)) return;
-    if (ActiveAndEnabled() && Uses(curMode, type)) ShowSource(type, false);
+    if (ActiveAndEnabled() && IsUsedIn(curMode, type)) ShowSource(type, /*show=*/false);
     OnHandLost.Raise(name, type);
 }
 
 bool InputManager::Remove(GazeType type) {
     if (!Check(type)) return false;
-    curGazeType = curGazeType & ~type;
+    m_presentTypes = m_presentTypes & ~type;
     return true;
 }
 
 // ---- Showing and hiding
 
 void InputManager::ShowSource(GazeType type, bool show) {
-    const GazeType hands =
+    const GazeType handTypes =
         GazeType::LeftHand | GazeType::RightHand | GazeType::LeftHandGesture | GazeType::RightHandGesture;
-    if (HasAny(hands, type))
+    const bool isHand = HasAny(handTypes, type);
+    if (isHand)
         ShowHand(type, show);
     else
         SetHeadGazeType(show ? type : GazeType::None);
@@ -114,6 +121,7 @@ bool InputManager::ShowHand(GazeType type, bool show) {
 }
 
 bool InputManager::SetHeadGazeType(GazeType type) {
+    // Don't let Instance() create a HeadController just to hide its pointers.
     if (type == GazeType::None && !HeadController::IsInstanceValid()) return false;
     HeadController::Instance()->SetType(type);
     return true;

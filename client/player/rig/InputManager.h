@@ -33,10 +33,10 @@ public:
 
     // --- The pointer types that are present. `type` can combine several
 
-    void Add(GazeType type) { curGazeType = curGazeType | type; }
+    void Add(GazeType type) { m_presentTypes = m_presentTypes | type; }
     /// Marks the pointer types in `type` as no longer present. Returns false if none of them was present.
     bool Remove(GazeType type);
-    bool Check(GazeType type) const { return HasAny(curGazeType, type); }
+    bool Check(GazeType type) const { return HasAny(m_presentTypes, type); }
     /// Returns whether the user works with this pointer type in the current mode. Always returns false for
     /// Mouse, for Touch and for combined types.
     bool TypeActive(GazeType type) const;
@@ -62,7 +62,8 @@ private:
 
     /// The pointer types that are present. Head, mouse and touch are present from the start; hands are added
     /// when their controllers are connected.
-    GazeType curGazeType = GazeType::Reticle | GazeType::ReticleCountDown | GazeType::Mouse | GazeType::Touch;
+    GazeType m_presentTypes =
+        GazeType::Reticle | GazeType::ReticleCountDown | GazeType::Mouse | GazeType::Touch;
     Mode curMode = Mode::Reticle;
 };
 

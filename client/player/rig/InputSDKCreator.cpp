@@ -27,6 +27,7 @@ void AddPart(SceneObject& handle, const char* name, engine::Asset<engine::Mesh> 
 
 }  // namespace
 
+/// Adds the missing parts of the rig. Callers pass the whole rig, but only some of its parts are needed.
 void InputSDKCreator::Init(Player* /*player*/, SceneObject* Interlining, SceneObject* Head,
                            SceneObject* /*leftEye*/, SceneObject* /*rightEye*/, HeadController* headCtrl,
                            MotionController* motionCtrl, std::span<Hand* const> hands, Hand* /*leftHand*/,
@@ -34,6 +35,7 @@ void InputSDKCreator::Init(Player* /*player*/, SceneObject* Interlining, SceneOb
     AddInputController<InputController_KeyCode>(headCtrl, motionCtrl, Interlining);
     if (Head) AddComponent<CameraCtrl>(*Head)->gazeType = Teleport::GazeType::Reticle;
     for (Hand* hand : hands) {
+        // The handle is a marker that shows where the controller points.
         SceneObject* handle = CreateHandle();
         handle->SetParent(&hand->Owner());
         handle->Transform().SetLocalPose({}, {}, HandleSize);

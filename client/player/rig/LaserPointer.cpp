@@ -19,27 +19,33 @@ using engine::ui::TouchPhase;
 void LaserPointer::OnCreated() {
     if (!pointer && pointerPrefab) pointer = engine::Instantiate(pointerPrefab->Root(), &Owner());
     if (!pointer) {
-        if (const auto mark = Owner().GetComponentBelow<PointerEvent>(true)) pointer = &mark->Owner();
+        const auto mark = Owner().GetComponentBelow<PointerEvent>(/*withInactive=*/true);
+        if (mark) pointer = &mark->Owner();
     }
-    if (pointer) {
-        pointerBaseScale = pointer->Transform().LocalScale();
-        // If the mark at the end of the ray has no mesh, give it one: a ball, or for a gaze a square on which
-        // a shader draws the mark.
-        const auto shown = pointer->GetComponent<engine::Renderer>();
-        const bool gazes = gazeType == GazeType::Reticle || gazeType == GazeType::ReticleCountDown;
-        if (shown && !shown->Mesh())
-            shown->SetMesh(gazes ? engine::shapes::Square() : engine::shapes::Ball());
-    }
+    if (pointer) InitMark();
     if (!head) head = Owner().GetComponentAbove<engine::Camera>();
+}
+
+void LaserPointer::InitMark() {
+    pointerBaseScale = pointer->Transform().LocalScale();
+
+    const auto renderer = pointer->GetComponent<engine::Renderer>();
+    const bool needsMesh = renderer && !renderer->Mesh();
+    if (!needsMesh) return;
+    // The mark of a gaze is drawn by a shader, on a square. All other marks are balls.
+    const bool isGaze = gazeType == GazeType::Reticle || gazeType == GazeType::ReticleCountDown;
+    renderer->SetMesh(isGaze ? engine::shapes::Square() : engine::shapes::Ball());
 }
 
 void LaserPointer::OnStarted() {
     eventCamera = GetComponent<engine::Camera>();
     if (!eventCamera) {
         eventCamera = Owner().AddComponent<engine::Camera>();
+        // Disable the camera, since it's only for raycasts and draws nothing.
         eventCamera->SetEnabled(false);
     }
     eventCamera->farPlane = distMax;
+
     physicsRaycaster = GetComponent<engine::PhysicsRayCaster>();
     if (!physicsRaycaster) {
         physicsRaycaster = Owner().AddComponent<engine::PhysicsRayCaster>();
@@ -47,6 +53,7 @@ void LaserPointer::OnStarted() {
         physicsRaycaster->SetEnabled(false);
     }
     physicsRaycaster->eventMask = layerMask;
+
     if (rayRefCount > 0) enableRay = true;
 }
 
@@ -56,31 +63,35 @@ void LaserPointer::OnDisabled() { LaserPointerProvider::RemoveLaserPointer(*this
 // ---- Enabling and locking
 
 void LaserPointer::AddRayRef() {
-    if (++rayRefCount > 0) enableRay = true;
+    ++rayRefCount;
+    // The count is still 0 or less if ReleaseRayRef() was called first.
+    if (rayRefCount > 0) enableRay = true;
 }
 
 void LaserPointer::ReleaseRayRef() {
-    if (rayRefCount-- == 1) enableRay = false;
+    --rayRefCount;
+    if (rayRefCount == 0) enableRay = false;
 }
 
 void LaserPointer::Lock(SceneObject* targetObject) {
-    rayPointerInLocked = true;
+    m_isLocked = true;
     LaserPointerProvider::Lock(*this, targetObject);
 }
 
 engine::Maybe<PointerEvent> LaserPointer::pointerEvent() const {
     const auto own = pointer ? pointer->GetComponent<PointerEvent>() : nullptr;
-    return own ? own : Owner().GetComponentBelow<PointerEvent>(true);
+    return own ? own : Owner().GetComponentBelow<PointerEvent>(/*withInactive=*/true);
 }
 
 // ---- Direction of the ray
 
 void LaserPointer::LookAt(Vector2 pixel) {
-    const float width = static_cast<float>(head->PixelWidth()),
-                height = static_cast<float>(head->PixelHeight());
-    const float slope = 2 * std::tan(head->fieldOfView * engine::DegreesToRadians / 2);
-    const Vector3 direction{(pixel.x - width / 2) / height * slope, (pixel.y - height / 2) / height * slope,
-                            1};
+    const float width = static_cast<float>(head->PixelWidth());
+    const float height = static_cast<float>(head->PixelHeight());
+    // Height of the visible area at a distance of one metre from the camera.
+    const float viewHeight = 2 * std::tan(head->fieldOfView * engine::DegreesToRadians / 2);
+    const Vector3 direction{(pixel.x - width / 2) / height * viewHeight,
+                            (pixel.y - height / 2) / height * viewHeight, 1};
     Transform().SetLocalPose({}, engine::Quaternion::LookRotation(direction), Transform().LocalScale());
     LaserScreenPosition = pixel;
 }
@@ -90,35 +101,50 @@ void LaserPointer::UpdateLaserTransform() {
         ScreenCenterPosition = {static_cast<float>(eventCamera->PixelWidth()) / 2,
                                 static_cast<float>(eventCamera->PixelHeight()) / 2};
     }
+
     raycastEnable = true;
-    if (gazeType == GazeType::Mouse && head)
-        return LookAt(engine::ui::InputSource::Current().MousePosition());
-    if (gazeType == GazeType::Touch && head) {
-        TouchEventModule& source = TouchEventModule::Instance();
-        source.SetTouchID(id);
-        const auto touch = source.CurrentTouch();
-        raycastEnable = touch.has_value();
-        if (!touch) return;
-        if (touch->phase == TouchPhase::Ended || touch->phase == TouchPhase::Cancelled)
-            LaserScreenPosition = touch->position;
-        else
-            LookAt(touch->position);
-        return;
+    if (gazeType == GazeType::Mouse && head) {
+        LookAt(engine::ui::InputSource::Current().MousePosition());
+    } else if (gazeType == GazeType::Touch && head) {
+        FollowTouch();
+    } else {
+        // The rays of gazes and hands point straight ahead.
+        Transform().SetLocalPose({}, {}, Transform().LocalScale());
     }
-    Transform().SetLocalPose({}, {}, Transform().LocalScale());
+}
+
+/// Points the ray at the finger. Without a finger on the screen, the pointer can't hit anything.
+void LaserPointer::FollowTouch() {
+    TouchEventModule& touches = TouchEventModule::Instance();
+    touches.SetTouchID(id);
+    const auto touch = touches.CurrentTouch();
+    raycastEnable = touch.has_value();
+    if (!touch) return;
+
+    // A finger that is lifted no longer turns the ray.
+    const bool isLifted = touch->phase == TouchPhase::Ended || touch->phase == TouchPhase::Cancelled;
+    if (isLifted)
+        LaserScreenPosition = touch->position;
+    else
+        LookAt(touch->position);
 }
 
 // ---- The mark
 
 void LaserPointer::UpdatePointer(bool bHit) {
     if (pointer) pointer->SetActive(raycastEnable);
-    if (bHit && curHit.distance < distMax) {
-        predist = curHit.distance;
-        if (!pointer) return;
-        const Vector3 way = (curHit.worldPosition - Transform().Position()).Normalised();
+
+    // Beyond its range, the ray counts as hitting nothing.
+    const bool isHitWithinRange = bHit && curHit.distance < distMax;
+    if (isHitWithinRange) predist = curHit.distance;
+    if (!pointer) return;
+
+    if (isHitWithinRange) {
+        // Place the mark slightly behind the hit; see `pointerDistance`.
+        const Vector3 direction = (curHit.worldPosition - Transform().Position()).Normalised();
         pointer->Transform().SetLocalPosition(
-            Transform().PointToLocal(curHit.worldPosition + way * pointerDistance));
-    } else if (pointer) {
+            Transform().PointToLocal(curHit.worldPosition + direction * pointerDistance));
+    } else {
         pointer->Transform().SetLocalPosition({0, 0, distDefault});
     }
     ScalePointer();
@@ -127,10 +153,10 @@ void LaserPointer::UpdatePointer(bool bHit) {
 void LaserPointer::ScalePointer() {
     if (!pointer || !head) return;
     // Tangent of half of 120 degrees, the field of view for which `pointerScaleCoefficient` is meant.
-    constexpr float Wide = 1.7320509f;
+    constexpr float ReferenceTangent = 1.7320509f;
     const float distance = engine::Distance(pointer->Transform().Position(), head->Transform().Position());
     const float scale = pointerScaleCoefficient * distance *
-                        std::tan(head->fieldOfView * engine::DegreesToRadians / 2) / Wide;
+                        std::tan(head->fieldOfView * engine::DegreesToRadians / 2) / ReferenceTangent;
     pointer->Transform().SetLocalScale(pointerBaseScale * std::max(scale, pointerMinScale));
 }
 

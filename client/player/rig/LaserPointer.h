@@ -59,8 +59,8 @@ public:
 
     /// Locks the pointer to an object. Until UnLock(), the pointer stays on this object and presses nothing.
     virtual void Lock(engine::SceneObject* targetObject);
-    virtual bool IsLocked() const { return rayPointerInLocked; }
-    virtual void UnLock() { rayPointerInLocked = false; }
+    virtual bool IsLocked() const { return m_isLocked; }
+    virtual void UnLock() { m_isLocked = false; }
 
     // --- Called by the input module once per frame
 
@@ -137,9 +137,13 @@ protected:
     engine::Vector3 pointerBaseScale = engine::Vector3::One();
 
 private:
+    /// Stores the scale of the mark at the end of the ray, and gives the mark a mesh if it has none.
+    void InitMark();
+    /// Turns the ray so that it passes through this pixel of the user's view.
     void LookAt(engine::Vector2 pixel);
+    void FollowTouch();
 
-    bool rayPointerInLocked = false;
+    bool m_isLocked = false;
 };
 
 /// Keeps a list of all enabled laser pointers, in the order in which they were enabled.

@@ -6,7 +6,10 @@ namespace Telvo::APPFramework::InputSDK {
 
 using engine::Vector2;
 
-void MotionController::OnCreated() { Instance(); }
+void MotionController::OnCreated() {
+    // Look up the instance now, so that IsInstanceValid() returns true from here on.
+    Instance();
+}
 
 void MotionController::OnStarted() {
     if (!inputCtrl) inputCtrl = GetComponent<VR::InputController>();
@@ -44,11 +47,20 @@ namespace {
 /// Returns the button that `key` means on the hand `gazeType`, or `std::nullopt` if this hand has no such
 /// button.
 std::optional<VR::KeyEnums> ButtonOf(Teleport::GazeType gazeType, VR::KeyEnums key) {
+    // Such a key already names a button of one particular hand.
     if (key < VR::KeyEnums::KeyCount) return key;
-    const bool left = gazeType == Teleport::GazeType::LeftHand;
-    if (!left && gazeType != Teleport::GazeType::RightHand) return std::nullopt;
-    if (const auto pair = VR::ButtonsOf(key)) return left ? pair->first : pair->second;
-    return key >= VR::KeyEnums::X && key <= VR::KeyEnums::B ? std::optional(key) : std::nullopt;
+
+    const bool isLeft = gazeType == Teleport::GazeType::LeftHand;
+    const bool isRight = gazeType == Teleport::GazeType::RightHand;
+    if (!isLeft && !isRight) return std::nullopt;
+
+    const auto leftAndRight = VR::ButtonsOf(key);
+    if (leftAndRight) return isLeft ? leftAndRight->first : leftAndRight->second;
+
+    // The buttons X, Y, A and B have no left and right versions.
+    const bool isLetterButton = key >= VR::KeyEnums::X && key <= VR::KeyEnums::B;
+    if (!isLetterButton) return std::nullopt;
+    return key;
 }
 
 }  // namespace
@@ -76,6 +88,7 @@ bool MotionController::GetSelectButtonUp(GazeType gazeType) const {
     return GetButtonUp(gazeType, KeyEnums::Select);
 }
 
+/// Logs the first button that was pressed in this frame, with the device's own name for it.
 void MotionController::TestButtonDown() const {
     for (int i = 0; i < static_cast<int>(KeyEnums::KeyCount); ++i) {
         const auto key = static_cast<KeyEnums>(i);
@@ -108,11 +121,13 @@ Vector2 MotionController::GetAxisEx(AxisEnums axis) const {
 }
 
 VR::TouchpadAreaEnums MotionController::GetTouchpadArea(AxisEnums axis, float threshold) const {
-    const Vector2 place = GetAxisEx(axis);
-    if (place == Vector2() || (threshold > 0 && place.Length() < threshold)) return TouchpadAreaEnums::None;
-    if (std::abs(place.x) > std::abs(place.y))
-        return place.x > 0 ? TouchpadAreaEnums::Right : TouchpadAreaEnums::Left;
-    return place.y > 0 ? TouchpadAreaEnums::Front : TouchpadAreaEnums::Back;
+    const Vector2 position = GetAxisEx(axis);
+    const bool isCentred = position == Vector2() || (threshold > 0 && position.Length() < threshold);
+    if (isCentred) return TouchpadAreaEnums::None;
+
+    const bool isMoreSideways = std::abs(position.x) > std::abs(position.y);
+    if (isMoreSideways) return position.x > 0 ? TouchpadAreaEnums::Right : TouchpadAreaEnums::Left;
+    return position.y > 0 ? TouchpadAreaEnums::Front : TouchpadAreaEnums::Back;
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -11,22 +11,29 @@ using engine::Vector3;
 
 // ---- Hands
 
+namespace {
+
+bool IsActiveHand(const engine::Ref<Hand>& hand) { return hand && hand->Owner().ActiveInHierarchy(); }
+
+}  // namespace
+
 int32_t Player::handCount() const {
-    return static_cast<int32_t>(std::count_if(hands.begin(), hands.end(), [](const engine::Ref<Hand>& hand) {
-        return hand && hand->Owner().ActiveInHierarchy();
-    }));
+    return static_cast<int32_t>(std::count_if(hands.begin(), hands.end(), IsActiveHand));
 }
 
 Maybe<Hand> Player::GetHand(int32_t i) const {
+    int32_t index = 0;
     for (const auto& hand : hands) {
-        if (hand && hand->Owner().ActiveInHierarchy() && i-- == 0) return hand.Get();
+        if (!IsActiveHand(hand)) continue;
+        if (index == i) return hand.Get();
+        ++index;
     }
     return nullptr;
 }
 
 Maybe<Hand> Player::HandOf(Teleport::GazeType type) const {
     for (const auto& hand : hands) {
-        if (hand && hand->gazeType == type && hand->Owner().ActiveInHierarchy()) return hand.Get();
+        if (hand && hand->gazeType == type && IsActiveHand(hand)) return hand.Get();
     }
     return nullptr;
 }
@@ -36,30 +43,31 @@ Maybe<Hand> Player::rightHand() const { return HandOf(Teleport::GazeType::RightH
 
 // ---- Moves in progress
 
-void Player::Start(int32_t& flag, MoveEventType type) {
-    if (flag == 0) _moveEvent.Raise(type);
-    ++flag;
+void Player::Start(int32_t& count, MoveEventType event) {
+    if (count == 0) m_moveEvent.Raise(event);
+    ++count;
 }
 
-void Player::Stop(int32_t& flag, MoveEventType type) {
-    if (--flag == 0) _moveEvent.Raise(type);
+void Player::Stop(int32_t& count, MoveEventType event) {
+    --count;
+    if (count == 0) m_moveEvent.Raise(event);
 }
 
-void Player::StartTeleport() { Start(teleportingFlag, MoveEventType::StartTeleport); }
-void Player::StopTeleport() { Stop(teleportingFlag, MoveEventType::StopTeleport); }
-void Player::StartRotate() { Start(rotatingFlag, MoveEventType::StartRotate); }
-void Player::StopRotate() { Stop(rotatingFlag, MoveEventType::StopRotate); }
+void Player::StartTeleport() { Start(m_teleportsInProgress, MoveEventType::StartTeleport); }
+void Player::StopTeleport() { Stop(m_teleportsInProgress, MoveEventType::StopTeleport); }
+void Player::StartRotate() { Start(m_turnsInProgress, MoveEventType::StartRotate); }
+void Player::StopRotate() { Stop(m_turnsInProgress, MoveEventType::StopRotate); }
 
 void Player::AddMoveListener(const MoveListener& action, bool InvokeImmediately) {
     if (!action) return;
     if (InvokeImmediately && IsTeleporting()) action(MoveEventType::StartTeleport);
     if (InvokeImmediately && IsRotating()) action(MoveEventType::StartRotate);
-    _moveEvent += action;
+    m_moveEvent += action;
 }
 
 void Player::RemoveMoveListener(const MoveListener& action, bool InvokeImmediately) {
     if (!action) return;
-    _moveEvent -= action;
+    m_moveEvent -= action;
     if (InvokeImmediately && IsTeleporting()) action(MoveEventType::StopTeleport);
     if (InvokeImmediately && IsRotating()) action(MoveEventType::StopRotate);
 }
@@ -70,11 +78,30 @@ namespace {
 
 /// Returns the direction in which the head faces, projected onto the floor. The vector isn't normalised.
 Vector3 FacingOf(const Quaternion& head, Vector3 up) {
-    const Vector3 sight = head * Vector3::Forward(), facing = engine::ProjectOnPlane(sight, up);
-    if (!(facing == Vector3())) return facing;
+    const Vector3 sight = head * Vector3::Forward();
+    const Vector3 facing = engine::ProjectOnPlane(sight, up);
+    const bool isVertical = facing == Vector3();
+    if (!isVertical) return facing;
+
     // If the head looks straight up, the chin points ahead. If it looks straight down, the top of the head
     // does.
-    return head * (Dot(up, sight) > 0 ? -Vector3::Up() : Vector3::Up());
+    const bool looksUp = Dot(up, sight) > 0;
+    return head * (looksUp ? -Vector3::Up() : Vector3::Up());
+}
+
+/// Returns the rotation that the rig's origin needs so that the user looks in a direction. `head` may be
+/// turned relative to the rig, and may be null.
+Quaternion RotationTowards(Vector3 direction, const engine::Transform& origin,
+                           const engine::Transform* head) {
+    const Vector3 up = origin.Up();
+    const Vector3 horizontal = engine::ProjectOnPlane(direction, up);
+    const bool isVertical = horizontal == Vector3();
+    if (isVertical) return origin.Rotation();
+
+    const Quaternion rotation = Quaternion::LookRotation(horizontal, up);
+    if (!head) return rotation;
+    const Vector3 facing = FacingOf(head->Rotation(), up);
+    return rotation * Quaternion::LookRotation(facing, up).Inverse() * origin.Rotation();
 }
 
 }  // namespace
@@ -86,18 +113,13 @@ void Player::SetFeetPosition(Vector3 FeetPosition) {
 
 void Player::SetFeetPositionAndLookDirection(Vector3 FeetPosition, Vector3 LookDirection) {
     engine::Transform& root = OriginTransform();
-    const Quaternion before = root.Rotation();
-    const Vector3 up = root.Up(), look = engine::ProjectOnPlane(LookDirection, up);
-    Quaternion rotation = before;
-    if (!(look == Vector3())) {
-        rotation = Quaternion::LookRotation(look, up);
-        if (const auto head = hmdTransform()) {
-            const Vector3 facing = FacingOf(head->Rotation(), up);
-            rotation = rotation * Quaternion::LookRotation(facing, up).Inverse() * before;
-        }
-    }
-    const Vector3 feet = rotation * (before.Inverse() * (feetPositionGuess() - root.Position()));
-    root.SetPositionAndRotation(FeetPosition - feet, rotation);
+    const Quaternion oldRotation = root.Rotation();
+    const Quaternion newRotation = RotationTowards(LookDirection, root, hmdTransform());
+
+    // The feet turn with the rig. Place the rig so that they are at `FeetPosition` after the turn.
+    const Vector3 oldFeetOffset = feetPositionGuess() - root.Position();
+    const Vector3 newFeetOffset = newRotation * (oldRotation.Inverse() * oldFeetOffset);
+    root.SetPositionAndRotation(FeetPosition - newFeetOffset, newRotation);
 }
 
 void Player::SetHeadRotation(const Quaternion& HeadRotation) {
@@ -106,40 +128,51 @@ void Player::SetHeadRotation(const Quaternion& HeadRotation) {
 
 void Player::SetTransformAsChild(engine::Transform* t) {
     if (!t) return;
-    t->Owner().SetParent(
-        &(trackingInterliningTransform ? *trackingInterliningTransform : OriginTransform()).Owner());
+    engine::Transform& parent =
+        trackingInterliningTransform ? *trackingInterliningTransform : OriginTransform();
+    t->Owner().SetParent(&parent.Owner());
 }
 
 /// Where the head is relative to `trackingInterliningTransform`, the parent of head and hands.
-struct Player::HeadPlace {
+struct Player::HeadPose {
     /// Horizontal offset from `trackingInterliningTransform` to the head, along this transform's axes.
     Vector3 offset;
     /// Rotation that makes the head face along the forward axis of `trackingInterliningTransform`.
-    Quaternion turn;
+    Quaternion turnToForward;
 };
 
-std::optional<Player::HeadPlace> Player::FindHead() const {
+/// Measures the head's pose relative to the interlining, the parent of head and hands.
+std::optional<Player::HeadPose> Player::FindHead() const {
     const engine::Transform& root = OriginTransform();
     const auto head = hmdTransform();
     if (!head || head == &root) return std::nullopt;
+
     const engine::Transform* interlining = trackingInterliningTransform.Get();
-    if (!interlining || interlining == &root || interlining == head ||
-        !interlining->Owner().IsWithin(root.Owner()) || !head->Owner().IsWithin(interlining->Owner())) {
+    const bool isBetweenOriginAndHead = interlining && interlining != &root && interlining != head &&
+                                        interlining->Owner().IsWithin(root.Owner()) &&
+                                        head->Owner().IsWithin(interlining->Owner());
+    if (!isBetweenOriginAndHead) {
         engine::LogError("Interlining seted illegal.");
         return std::nullopt;
     }
-    const Quaternion into = interlining->Rotation().Inverse();
-    const Vector3 position = into * (head->Position() - interlining->Position());
-    const Vector3 facing = FacingOf(into * head->Rotation(), Vector3::Up());
-    return HeadPlace{position.Horizontal(), Quaternion::LookRotation(facing).Inverse()};
+
+    // Convert the head's pose to the interlining's axes.
+    const Quaternion toLocal = interlining->Rotation().Inverse();
+    const Vector3 position = toLocal * (head->Position() - interlining->Position());
+    const Vector3 facing = FacingOf(toLocal * head->Rotation(), Vector3::Up());
+    return HeadPose{.offset = position.Horizontal(),
+                    .turnToForward = Quaternion::LookRotation(facing).Inverse()};
 }
 
 void Player::ResetHead() {
     const auto head = FindHead();
     if (!head) return;
     const engine::Transform& root = OriginTransform();
-    trackingInterliningTransform->SetPositionAndRotation(
-        root.Position() - root.Rotation() * (head->turn * head->offset), root.Rotation() * head->turn);
+    // Place the interlining, the parent of head and hands, so that the head is above the rig's origin and
+    // faces forward. `headOffset` is the vector from the interlining to the head after the turn.
+    const Vector3 headOffset = root.Rotation() * (head->turnToForward * head->offset);
+    trackingInterliningTransform->SetPositionAndRotation(root.Position() - headOffset,
+                                                         root.Rotation() * head->turnToForward);
 }
 
 void Player::ResetHeadPosition() {
@@ -151,28 +184,34 @@ void Player::ResetHeadPosition() {
 
 void Player::ResetHeadRotation() {
     if (const auto head = FindHead())
-        trackingInterliningTransform->SetRotation(OriginTransform().Rotation() * head->turn);
+        trackingInterliningTransform->SetRotation(OriginTransform().Rotation() * head->turnToForward);
 }
 
 // ---- The list of heads
 
 bool Player::AddHmdTransform(engine::Transform* t) {
-    if (!t || std::find(hmdTransforms.begin(), hmdTransforms.end(), t) != hmdTransforms.end()) return false;
+    if (!t) return false;
+    const bool isKnown = std::find(hmdTransforms.begin(), hmdTransforms.end(), t) != hmdTransforms.end();
+    if (isKnown) return false;
     hmdTransforms.emplace_back(t);
     return true;
 }
 
 bool Player::RemoveHmdTransform(engine::Transform* t) {
+    if (!t) return false;
     const auto found = std::find(hmdTransforms.begin(), hmdTransforms.end(), t);
-    if (!t || found == hmdTransforms.end()) return false;
+    if (found == hmdTransforms.end()) return false;
     hmdTransforms.erase(found);
     return true;
 }
 
 void Player::SetLastHmdActive() {
+    // The first active head in the list is the user's, so deactivate all but the last one. Skip heads that
+    // have been destroyed.
     const auto last = std::find_if(hmdTransforms.rbegin(), hmdTransforms.rend(),
                                    [](const engine::Ref<engine::Transform>& head) { return bool(head); });
     if (last == hmdTransforms.rend()) return;
+
     (*last)->Owner().SetActive(true);
     for (auto other = std::next(last); other != hmdTransforms.rend(); ++other) {
         if (*other) (*other)->Owner().SetActive(false);

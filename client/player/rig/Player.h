@@ -40,8 +40,8 @@ public:
     void StopTeleport();
     void StartRotate();
     void StopRotate();
-    bool IsTeleporting() const { return teleportingFlag > 0; }
-    bool IsRotating() const { return rotatingFlag > 0; }
+    bool IsTeleporting() const { return m_teleportsInProgress > 0; }
+    bool IsRotating() const { return m_turnsInProgress > 0; }
     /// The next two functions add or remove a listener. With `InvokeImmediately`, they also call the listener
     /// once for each kind of move in progress: with a start event when adding, with a stop event when
     /// removing.
@@ -80,15 +80,17 @@ public:
 
 private:
     engine::Maybe<Hand> HandOf(Teleport::GazeType type) const;
-    void Start(int32_t& flag, MoveEventType type);
-    void Stop(int32_t& flag, MoveEventType type);
-    struct HeadPlace;
+    /// Count the moves in progress. Start() raises `event` for the first one, Stop() when the last one ends.
+    void Start(int32_t& count, MoveEventType event);
+    void Stop(int32_t& count, MoveEventType event);
+    struct HeadPose;
     /// Returns where the head is relative to `trackingInterliningTransform`, or `std::nullopt` if there is no
     /// head to reset. Logs an error if this transform isn't between origin and head in the hierarchy.
-    std::optional<HeadPlace> FindHead() const;
+    std::optional<HeadPose> FindHead() const;
 
-    MoveTeleportEvent _moveEvent;
-    int32_t teleportingFlag = 0, rotatingFlag = 0;
+    MoveTeleportEvent m_moveEvent;
+    /// Number of teleports and of turns in progress.
+    int32_t m_teleportsInProgress = 0, m_turnsInProgress = 0;
 };
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -17,6 +17,19 @@ Maybe<SceneObject> ChildOf(Maybe<SceneObject> parent, const char* name) {
     return parent ? parent->Find(name) : nullptr;
 }
 
+Maybe<engine::Camera> HeadCameraOf(const PlayerInit& rig) {
+    const auto head = rig.GetHead();
+    return head ? head->GetComponent<engine::Camera>() : nullptr;
+}
+
+/// Returns the camera of an eye, for a StereoView. Adds it if there is none.
+engine::Camera* EyeCamera(SceneObject& eye) {
+    engine::Camera* camera = eye.GetOrAddComponent<engine::Camera>();
+    // Disable the camera, since the StereoView draws what it sees.
+    camera->SetEnabled(false);
+    return camera;
+}
+
 }  // namespace
 
 Maybe<Player> PlayerInit::GetPlayer() const { return GetComponent<Player>(); }
@@ -27,13 +40,15 @@ Maybe<SceneObject> PlayerInit::GetRightEye() const { return ChildOf(GetHead(), "
 
 Maybe<HeadController> PlayerInit::GetHeadController() const {
     const auto head = GetHead();
-    return head ? head->GetComponentBelow<HeadController>(true) : nullptr;
+    return head ? head->GetComponentBelow<HeadController>(/*withInactive=*/true) : nullptr;
 }
 Maybe<MotionController> PlayerInit::GetMotionController() const {
     const auto interlining = GetInterlining();
-    return interlining ? interlining->GetComponentBelow<MotionController>(true) : nullptr;
+    return interlining ? interlining->GetComponentBelow<MotionController>(/*withInactive=*/true) : nullptr;
 }
-std::vector<Hand*> PlayerInit::GetHands() const { return Owner().GetComponentsBelow<Hand>(true); }
+std::vector<Hand*> PlayerInit::GetHands() const {
+    return Owner().GetComponentsBelow<Hand>(/*withInactive=*/true);
+}
 
 Maybe<Hand> PlayerInit::GetHand(Teleport::GazeType gazeType) const {
     for (Hand* hand : GetHands()) {
@@ -48,28 +63,31 @@ void PlayerInit::OnCreated() {
     const auto interlining = GetInterlining();
     const auto head = GetHeadController();
     const auto motion = GetMotionController();
+    // Add what no scene contains: an input controller without keys, and a marker in each hand.
     InputSDKCreator::Init(GetPlayer(), interlining, GetHead(), GetLeftEye(), GetRightEye(), head, motion,
                           GetHands(), GetHand(Teleport::GazeType::LeftHand),
                           GetHand(Teleport::GazeType::RightHand), GetInputManager());
     if (!Utility::App::IsVR()) return;
+
     // With a headset, read the buttons of the hand controllers, by name, instead of the keyboard.
     InputSDKCreator::AddInputController<InputController_KeyName>(head, motion, interlining);
     // Without a window, draw the views of both eyes, for screenshots. A window shows only one eye's view.
     if (engine::Settings::Get().headless) ShowBothEyes();
     /// Field of view in degrees. It's wider than on a screen, since a headset's lenses show more.
-    constexpr float Wide = 75;
-    if (const auto eyes = GetHead() ? GetHead()->GetComponent<engine::Camera>() : nullptr)
-        eyes->fieldOfView = Wide;
+    constexpr float HeadsetFieldOfView = 75;
+    const auto camera = HeadCameraOf(*this);
+    if (camera) camera->fieldOfView = HeadsetFieldOfView;
 }
 
 void PlayerInit::ShowBothEyes() {
-    const auto camera = GetHead() ? GetHead()->GetComponent<engine::Camera>() : nullptr;
-    if (!camera || !GetLeftEye() || !GetRightEye()) return;
+    const auto camera = HeadCameraOf(*this);
+    const auto leftEye = GetLeftEye();
+    const auto rightEye = GetRightEye();
+    if (!camera || !leftEye || !rightEye) return;
+
     const auto view = camera->Owner().AddComponent<engine::StereoView>();
-    for (auto [eye, slot] : {std::pair(GetLeftEye(), &view->left), std::pair(GetRightEye(), &view->right)}) {
-        *slot = eye->GetOrAddComponent<engine::Camera>();
-        (*slot)->SetEnabled(false);
-    }
+    view->left = EyeCamera(*leftEye);
+    view->right = EyeCamera(*rightEye);
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -8,25 +8,45 @@ namespace {
 
 /// Moves the spring for `dt` seconds, and returns its new distance from the goal.
 float SpringStep(float distance, float& velocity, float smoothTime, float dt) {
-    if (smoothTime <= 0) return velocity = 0;
-    const float hardness = 2 / smoothTime;
-    const float left = std::exp(-hardness * dt);
-    const float push = (velocity + hardness * distance) * dt;
-    velocity = (velocity - hardness * push) * left;
-    return (distance + push) * left;
+    // Without a smoothing time, the spring is at its goal at once.
+    if (smoothTime <= 0) {
+        velocity = 0;
+        return 0;
+    }
+
+    // The motion of a critically damped spring with this angular frequency, which approaches its goal
+    // without swinging past it.
+    const float frequency = 2 / smoothTime;
+    const float decay = std::exp(-frequency * dt);
+    const float push = (velocity + frequency * distance) * dt;
+    velocity = (velocity - frequency * push) * decay;
+    return (distance + push) * decay;
 }
 
+/// Returns the same angle in the range from 0 to 360 degrees.
 float Wrap(float degrees) { return std::fmod(std::fmod(degrees, 360.0f) + 360, 360.0f); }
 
 // A Curve is an ease-in function from 0 to 1. Ease-out is the same curve, mirrored. Ease-in-out joins the
 // two, each at half size.
 using Curve = float (*)(float);
 
-float In(Curve curve, float t) { return t <= 0 ? 0 : t >= 1 ? 1 : curve(t); }
-float Out(Curve curve, float t) { return t <= 0 ? 0 : t >= 1 ? 1 : 1 - curve(1 - t); }
+float In(Curve curve, float t) {
+    if (t <= 0) return 0;
+    if (t >= 1) return 1;
+    return curve(t);
+}
+
+float Out(Curve curve, float t) {
+    if (t <= 0) return 0;
+    if (t >= 1) return 1;
+    return 1 - curve(1 - t);
+}
+
 float InOut(Curve curve, float t) {
-    if (t <= 0 || t >= 1) return t <= 0 ? 0 : 1;
-    return t < 0.5f ? curve(2 * t) / 2 : 1 - curve(2 * (1 - t)) / 2;
+    if (t <= 0) return 0;
+    if (t >= 1) return 1;
+    const bool isFirstHalf = t < 0.5f;
+    return isFirstHalf ? curve(2 * t) / 2 : 1 - curve(2 * (1 - t)) / 2;
 }
 
 float Quadratic(float t) { return t * t; }
@@ -45,14 +65,16 @@ float Smoothing::SpringSmooth(float from, float to, float& velocity, float smoot
 
 float Smoothing::SpringSmoothAngle(float from, float to, float& velocity, float smoothTime, float dt) {
     const float goal = Wrap(to);
-    float way = Wrap(from) - goal;
-    if (way > 180) way -= 360;
-    if (way < -180) way += 360;
-    return goal + SpringStep(way, velocity, smoothTime, dt);
+    float distance = Wrap(from) - goal;
+    // Turn in the shorter direction.
+    if (distance > 180) distance -= 360;
+    if (distance < -180) distance += 360;
+    return goal + SpringStep(distance, velocity, smoothTime, dt);
 }
 
 float Smoothing::QuadraticEaseIn(float from, float to, float& velocity, float acceleration, float dt) {
-    velocity += (to - from >= 0 ? 1.0f : -1.0f) * acceleration * 2 * dt;
+    const float direction = to - from >= 0 ? 1.0f : -1.0f;
+    velocity += direction * acceleration * 2 * dt;
     return from + velocity * dt;
 }
 

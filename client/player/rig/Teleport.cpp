@@ -22,34 +22,41 @@ size_t AcceptedCount(int32_t limit, size_t count) {
 void Teleport::HoverEnter(GazeType type) {
     if (std::find(HoveringHands.begin(), HoveringHands.end(), type) != HoveringHands.end()) return;
     HoveringHands.push_back(type);
-    if (AcceptedCount(m_HandLimit, HoveringHands.size()) == HoveringHands.size()) OnHoverEnter(type);
+    const bool isAccepted = AcceptedCount(m_HandLimit, HoveringHands.size()) == HoveringHands.size();
+    if (isAccepted) OnHoverEnter(type);
 }
 
 void Teleport::HoverExit(GazeType type) {
     const auto found = std::find(HoveringHands.begin(), HoveringHands.end(), type);
     if (found == HoveringHands.end()) return;
-    const size_t entered = AcceptedCount(m_HandLimit, HoveringHands.size());
-    const bool wasEntered = static_cast<size_t>(found - HoveringHands.begin()) < entered;
+    const size_t accepted = AcceptedCount(m_HandLimit, HoveringHands.size());
+    const bool wasAccepted = static_cast<size_t>(found - HoveringHands.begin()) < accepted;
     HoveringHands.erase(found);
-    if (!wasEntered) return;
+    // Hands that only waited have caused no event.
+    if (!wasAccepted) return;
+
     // The object can now accept another hand (see `m_HandLimit`). Take the one that has waited longest.
-    const GazeType next = entered <= HoveringHands.size() ? HoveringHands[entered - 1] : GazeType::None;
+    const bool isHandWaiting = accepted <= HoveringHands.size();
+    const GazeType next = isHandWaiting ? HoveringHands[accepted - 1] : GazeType::None;
     OnHoverExit(type);
     if (next != GazeType::None) OnHoverEnter(next);
 }
 
 void Teleport::HoverStay(GazeType type) {
-    const auto end =
-        HoveringHands.begin() + static_cast<ptrdiff_t>(AcceptedCount(m_HandLimit, HoveringHands.size()));
-    if (std::find(HoveringHands.begin(), end, type) != end) OnHoverStay(type);
+    // The accepted hands are the first ones in the list.
+    const size_t accepted = AcceptedCount(m_HandLimit, HoveringHands.size());
+    const auto end = HoveringHands.begin() + static_cast<ptrdiff_t>(accepted);
+    const bool isAccepted = std::find(HoveringHands.begin(), end, type) != end;
+    if (isAccepted) OnHoverStay(type);
 }
 
 void Teleport::SetHandLimit(int32_t value) {
     const std::vector<GazeType> hands = HoveringHands;
-    const size_t before = AcceptedCount(m_HandLimit, hands.size()),
-                 after = AcceptedCount(value, hands.size());
-    for (size_t i = before; i > after; --i) OnHoverExit(hands[i - 1]);
-    for (size_t i = before; i < after; ++i) OnHoverEnter(hands[i]);
+    const size_t oldCount = AcceptedCount(m_HandLimit, hands.size());
+    const size_t newCount = AcceptedCount(value, hands.size());
+    // Only one of these loops runs: the first for a lower limit, the second for a higher one.
+    for (size_t i = oldCount; i > newCount; --i) OnHoverExit(hands[i - 1]);
+    for (size_t i = oldCount; i < newCount; ++i) OnHoverEnter(hands[i]);
     m_HandLimit = value;
 }
 
@@ -72,19 +79,35 @@ bool Teleport::OnGazeStay(Vector3 intersectionPosition) {
 }
 
 bool Teleport::OnGazeEnter(GazeType type) {
-    const bool noticed = mCurGazeType != GazeType::None || OnGazeEnter();
+    bool reacts = true;
+    const bool isFirstPointer = mCurGazeType == GazeType::None;
+    if (isFirstPointer) reacts = OnGazeEnter();
     mCurGazeType = mCurGazeType | type;
-    return noticed && !disabled;
+    return reacts && !disabled;
 }
 
+namespace {
+
+/// Returns whether an object stores where the pointer `type` hits it, while `pointers` gaze at it. If both
+/// hands point at the object, but no Reticle does, it stores only the left hand's position.
+bool StoresPositionOf(Teleport::GazeType type, Teleport::GazeType pointers) {
+    using GazeType = Teleport::GazeType;
+    const bool hasReticle = HasAny(pointers, GazeType::Reticle);
+    const bool hasLeftHand = HasAny(pointers, GazeType::LeftHand);
+    const bool hasRightHand = HasAny(pointers, GazeType::RightHand);
+    if (hasReticle) return true;
+    if (hasLeftHand && hasRightHand) return type == GazeType::LeftHand;
+    return hasLeftHand || hasRightHand;
+}
+
+}  // namespace
+
+/// Called in each frame for each pointer on the object. Stores where the pointer hits the object. Returns
+/// whether the object reacts to the gaze.
 bool Teleport::OnGazeStay(GazeType type, Vector3 intersectionPosition) {
-    // Store the position if a Reticle or only one hand points at the object. If both hands do, but no
-    // Reticle, store only the left hand's position.
-    const bool left = HasAny(mCurGazeType, GazeType::LeftHand);
-    const bool right = HasAny(mCurGazeType, GazeType::RightHand);
-    const bool leads =
-        HasAny(mCurGazeType, GazeType::Reticle) || (left ? !right || type == GazeType::LeftHand : right);
-    if (!leads) return !disabled;
+    if (!StoresPositionOf(type, mCurGazeType)) return !disabled;
+
+    // Store it here, too, since subclasses can override the handler without a GazeType.
     m_intersectionPosition = intersectionPosition;
     return OnGazeStay(intersectionPosition) && !disabled;
 }

@@ -51,9 +51,9 @@ const std::vector<std::string> TeleportEventListener::ignoreRemoveRayCastObjName
 
 engine::Camera* TeleportEventListener::ClickCamera() {
     using APPFramework::InputSDK::Player;
-    if (!playerThirdCamerapri && Player::IsInstanceValid())
-        playerThirdCamerapri = Player::Instance()->GetComponent<PlayerThirdCamera>();
-    return playerThirdCamerapri ? playerThirdCamerapri->thirdCamera.Get() : nullptr;
+    if (!m_thirdCamera && Player::IsInstanceValid())
+        m_thirdCamera = Player::Instance()->GetComponent<PlayerThirdCamera>();
+    return m_thirdCamera ? m_thirdCamera->thirdCamera.Get() : nullptr;
 }
 
 void TeleportEventListener::OnFrame() {
@@ -61,14 +61,19 @@ void TeleportEventListener::OnFrame() {
     if (!input.TapBegan()) return;
     engine::Camera* camera = ClickCamera();
     if (!camera) return;
+
     const auto hits = engine::physics::RaycastAll(camera->ScreenPointToRay(input.TapPosition()),
                                                   engine::physics::Unbounded, clickLayerMask);
     const auto end = hits.begin() + static_cast<ptrdiff_t>(std::min(hits.size(), MaxHits));
-    if (std::none_of(hits.begin(), end, [&](const engine::RayHit& hit) { return &hit.Object() == &Owner(); }))
-        return;
+    const bool isTapped =
+        std::any_of(hits.begin(), end, [&](const engine::RayHit& hit) { return &hit.Object() == &Owner(); });
+    if (!isTapped) return;
+
+    // A canvas in front of the object takes the tap.
     PointerData pointer;
-    std::vector<RaycastResult> results;
-    if (!IsClickOverUI(pointer, results)) onTriggerClick.Raise(GazeType::Touch);
+    std::vector<RaycastResult> canvasHits;
+    const bool isOverCanvas = IsClickOverUI(pointer, canvasHits);
+    if (!isOverCanvas) onTriggerClick.Raise(GazeType::Touch);
 }
 
 bool TeleportEventListener::IsClickOverUI(PointerData& eventData,
@@ -82,9 +87,14 @@ bool TeleportEventListener::IsClickOverUI(PointerData& eventData,
     return !raycastResults.empty();
 }
 
+/// Returns whether the only finger on the screen has touched a canvas in this frame. Unlike IsClickOverUI(),
+/// also counts the objects in `ignoreRemoveRayCastObjName`.
 bool TeleportEventListener::IsClickOverUI2() {
     const auto& touches = InputSource::Current().Touches();
-    if (touches.size() != 1 || touches.front().phase != engine::ui::TouchPhase::Began) return false;
+    const bool isNewSingleTouch =
+        touches.size() == 1 && touches.front().phase == engine::ui::TouchPhase::Began;
+    if (!isNewSingleTouch) return false;
+
     PointerData finger;
     finger.position = touches.front().position;
     std::vector<RaycastResult> results;

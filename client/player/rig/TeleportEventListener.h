@@ -57,7 +57,7 @@ private:
     /// Returns the third-person camera, or null while there is none.
     engine::Camera* ClickCamera();
 
-    engine::Ref<PlayerThirdCamera> playerThirdCamerapri;
+    engine::Ref<PlayerThirdCamera> m_thirdCamera;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore::Event

@@ -10,52 +10,77 @@ using engine::ui::InputSource;
 using engine::ui::TouchPhase;
 
 std::optional<TouchEventModule::Touch> TouchEventModule::CurrentTouch() {
-    if (!orbixEditorMode) {
-        const auto& touches = InputSource::Current().Touches();
-        const auto found = std::find_if(touches.begin(), touches.end(),
-                                        [&](const Touch& touch) { return touch.finger == curFingerId; });
-        currentTouch = found == touches.end() ? std::nullopt : std::optional(*found);
-        return currentTouch;
+    if (!m_usesMouse) {
+        m_currentTouch = FindFinger();
+        return m_currentTouch;
     }
-    if (curFingerId != 0) return std::nullopt;
+
+    // In tests on a desktop, the mouse acts as the first finger.
+    if (m_fingerId != 0) return std::nullopt;
     const uint64_t frame = engine::Application::Get().clock.FrameCount();
-    if (std::exchange(lastUpdateFrame, frame) != frame) SimulateTouch();
-    return currentTouch;
+    const bool isNewFrame = frame != m_lastMouseFrame;
+    m_lastMouseFrame = frame;
+    if (isNewFrame) SimulateTouch();
+    return m_currentTouch;
 }
+
+std::optional<TouchEventModule::Touch> TouchEventModule::FindFinger() const {
+    const auto& touches = InputSource::Current().Touches();
+    const auto found = std::find_if(touches.begin(), touches.end(),
+                                    [&](const Touch& touch) { return touch.finger == m_fingerId; });
+    if (found == touches.end()) return std::nullopt;
+    return *found;
+}
+
+namespace {
+
+/// Returns the phase that follows `phase` in a touch that the mouse stands for. If the button is released in
+/// the frame after the press, the touch is cancelled.
+TouchPhase NextPhase(TouchPhase phase, bool isButtonHeld) {
+    if (isButtonHeld) return TouchPhase::Moved;
+    return phase == TouchPhase::Moved ? TouchPhase::Ended : TouchPhase::Cancelled;
+}
+
+}  // namespace
 
 void TouchEventModule::SimulateTouch() {
+    constexpr int LeftButton = 0;
     const InputSource& input = InputSource::Current();
-    const bool held = input.ButtonHeld(0);
-    currentTouch.reset();
-    if (simulatorTouch) {
-        const TouchPhase before = simulatorTouch->phase;
-        simulatorTouch->phase = held                          ? TouchPhase::Moved
-                                : before == TouchPhase::Moved ? TouchPhase::Ended
-                                                              : TouchPhase::Cancelled;
-        simulatorTouch->position = input.MousePosition();
-        if (simulatorTouch->phase == TouchPhase::Moved || simulatorTouch->phase == TouchPhase::Ended)
-            currentTouch = simulatorTouch;
-        if (!held) simulatorTouch.reset();
+    const bool isHeld = input.ButtonHeld(LeftButton);
+
+    // Continue or end the touch of the last frame.
+    m_currentTouch.reset();
+    if (m_mouseTouch) {
+        m_mouseTouch->phase = NextPhase(m_mouseTouch->phase, isHeld);
+        m_mouseTouch->position = input.MousePosition();
+        const bool isCancelled = m_mouseTouch->phase == TouchPhase::Cancelled;
+        if (!isCancelled) m_currentTouch = m_mouseTouch;
+        if (!isHeld) m_mouseTouch.reset();
     }
-    if (!currentTouch && (held || input.ButtonWentDown(0)))
-        currentTouch = simulatorTouch = Touch{0, TouchPhase::Began, input.MousePosition()};
+
+    // Begin a new touch.
+    const bool isPressed = isHeld || input.ButtonWentDown(LeftButton);
+    if (!m_currentTouch && isPressed) {
+        m_mouseTouch = Touch{0, TouchPhase::Began, input.MousePosition()};
+        m_currentTouch = m_mouseTouch;
+    }
 }
 
-std::optional<TouchEventModule::Touch> TouchEventModule::ReadTouch(bool orbixEditor) {
-    orbixEditorMode = orbixEditor;
+std::optional<TouchEventModule::Touch> TouchEventModule::ReadTouch(bool useMouse) {
+    m_usesMouse = useMouse;
     return CurrentTouch();
 }
 
-bool TouchEventModule::TriggerPressDown(bool orbixEditor) {
-    const auto touch = ReadTouch(orbixEditor);
+bool TouchEventModule::TriggerPressDown(bool useMouse) {
+    const auto touch = ReadTouch(useMouse);
     return touch && touch->phase == TouchPhase::Began;
 }
-bool TouchEventModule::TriggerPressing(bool orbixEditor) {
-    const auto touch = ReadTouch(orbixEditor);
+bool TouchEventModule::TriggerPressing(bool useMouse) {
+    const auto touch = ReadTouch(useMouse);
     return touch && touch->phase != TouchPhase::Ended && touch->phase != TouchPhase::Cancelled;
 }
-bool TouchEventModule::TriggerPressUp(bool orbixEditor) {
-    const auto touch = ReadTouch(orbixEditor);
+bool TouchEventModule::TriggerPressUp(bool useMouse) {
+    const auto touch = ReadTouch(useMouse);
     return touch && touch->phase == TouchPhase::Ended;
 }
 

@@ -9,6 +9,7 @@ using engine::Vector3;
 
 template <typename T>
 void TrackedRig<T>::OnCreated() {
+    // Look up the instance now, so that IsInstanceValid() returns true from here on.
     VR::Singleton2<T>::Instance();
     if (!trackingOriginTransform) trackingOriginTransform = &this->Transform();
 }

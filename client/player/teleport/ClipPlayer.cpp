@@ -5,7 +5,9 @@
 namespace Telvo::APPFramework::InputSDK {
 
 void ClipPlayer::SetClip(const std::string& name) {
-    if (m_clip && m_clip->name == name) return;
+    const bool isChosenAlready = m_clip && m_clip->name == name;
+    if (isChosenAlready) return;
+
     Stop();
     m_clip = nullptr;
     for (const auto& clip : clips) {
@@ -17,14 +19,15 @@ void ClipPlayer::SetClip(const std::string& name) {
 void ClipPlayer::Play() {
     if (m_playing || !m_clip) return;
     m_playing = true;
-    m_since = engine::Now();
+    m_startTime = engine::Now();
 }
 
 void ClipPlayer::OnFrame() {
     if (!m_playing) return;
-    const double time = engine::Now() - m_since;
-    m_pose.Apply(Owner(), time, 0, 1);
-    if (!m_clip->loops && time >= m_clip->length) Stop();
+    const double time = engine::Now() - m_startTime;
+    m_pose.Apply(Owner(), time, /*formerTime=*/0, /*blendProgress=*/1);
+    const bool isOver = !m_clip->loops && time >= m_clip->length;
+    if (isOver) Stop();
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

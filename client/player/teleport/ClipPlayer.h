@@ -30,7 +30,8 @@ private:
     engine::Asset<engine::AnimationClip> m_clip;
     engine::AnimationPose m_pose;
     bool m_playing = false;
-    double m_since = 0;
+    /// Time at which the clip began, in seconds.
+    double m_startTime = 0;
 };
 
 }  // namespace Telvo::APPFramework::InputSDK

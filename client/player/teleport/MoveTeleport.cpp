@@ -16,6 +16,8 @@ namespace {
 /// Seconds after which turning or stepping back repeats while the touchpad or the thumbstick is held.
 constexpr double touchpadActionInterval = 1;
 
+/// Returns the reference behind MoveTeleport::instance(). It's never destructed, so it can be used until the
+/// process ends.
 engine::Ref<MoveTeleport>& StoredInstance() {
     static engine::Ref<MoveTeleport>& instance = *new engine::Ref<MoveTeleport>;
     return instance;
@@ -41,13 +43,14 @@ engine::PropertyName MoveTeleport::TintColor() {
 
 void MoveTeleport::OnCreated() {
     StoredInstance() = this;
-    pointerLine = Owner().GetComponentBelow<engine::LineRenderer>(true);
+    pointerLine = Owner().GetComponentBelow<engine::LineRenderer>(/*withInactive=*/true);
     if (pointVisibleMaterial) fullTintAlpha = pointVisibleMaterial->ColourOrDefault(TintColor()).a;
     teleportArc = GetComponent<TeleportArc>();
     if (teleportArc) teleportArc->traceLayerMask = traceLayerMask;
     if (loopingAudioSource) loopingAudioMaxVolume = loopingAudioSource->Volume();
     Hide(playAreaPreviewCorner);
     Hide(playAreaPreviewSide);
+
     if (invalidReticleTransform) {
         const float scale = invalidReticleTransform->LocalScale().x;
         invalidReticleMinScale *= scale;
@@ -56,27 +59,40 @@ void MoveTeleport::OnCreated() {
 }
 
 void MoveTeleport::OnStarted() {
-    const auto markers = engine::Scenes::Get().FindAll<TeleportMarkerBase>(true);
+    const auto markers = engine::Scenes::Get().FindAll<TeleportMarkerBase>(/*withInactive=*/true);
     teleportMarkers.assign(markers.begin(), markers.end());
     HidePointer();
+
     if (Rig::IsInstanceValid()) player = Rig::Instance();
     if (!player) {
         engine::LogError("Teleport: No Player instance found in map.");
-        return Owner().Destroy();
+        Owner().Destroy();
+        return;
     }
+
+    // Start at the first spawn point, if there is one.
     for (TeleportMarkerBase* marker : markers) {
         const auto* point = dynamic_cast<TeleportPoint*>(marker);
-        if (!point || !point->playerSpawnPoint) continue;
-        teleportingToMarker = marker;
-        TeleportPlayer();
-        break;
+        const bool isSpawnPoint = point && point->playerSpawnPoint;
+        if (isSpawnPoint) {
+            teleportingToMarker = marker;
+            TeleportPlayer();
+            break;
+        }
     }
+
+    if (teleportCameraMaskOn) FindOrAddCameraMask();
+}
+
+void MoveTeleport::FindOrAddCameraMask() {
     const auto head = player->hmdTransform();
-    if (!teleportCameraMaskOn || !head) return;
+    if (!head) return;
     cameraMask = head->GetComponent<TeleportCameraMask>();
     if (cameraMask) return;
+
     cameraMask = head->Owner().AddComponent<TeleportCameraMask>();
-    cameraMask->SetMaskShaderAndTextureAndInit(teleportCameraMaskShader, teleportCameraMask, true,
+    cameraMask->SetMaskShaderAndTextureAndInit(teleportCameraMaskShader, teleportCameraMask,
+                                               /*findSubCamera=*/true,
                                                TeleportCameraMask::TeleportCameraMaskType::Both);
 }
 
@@ -84,6 +100,8 @@ void MoveTeleport::OnDisabled() { HidePointer(); }
 
 void MoveTeleport::OnDestroyed() {
     DestroyMovedSounds();
+
+    // The rig outlives this object, so tell it that the moves have ended.
     if (!player) return;
     ReportTeleportEnd();
     if (turn.running) player->StopRotate();
@@ -97,13 +115,16 @@ void MoveTeleport::OnFrame() {
     const float seconds = engine::FrameTime();
     UpdateGlide(seconds);
     UpdateTurn(seconds);
+
     const auto hand = player->rightHand();
     if (!hand) {
         if (visible) HidePointer();
-        lastTouchpadAreas.clear();
+        pressedAreas.clear();
         return;
     }
-    UpdateVisibility(active ? HandleTouchpad(*hand) : nullptr);
+
+    const Maybe<Hand> aimingHand = active ? HandleTouchpad(*hand) : nullptr;
+    UpdateVisibility(aimingHand);
     if (visible) {
         UpdatePointer();
         if (meshFading) FadeMarkersIn();
@@ -113,71 +134,98 @@ void MoveTeleport::OnFrame() {
 
 Maybe<Hand> MoveTeleport::HandleTouchpad(Hand& hand) {
     using Area = TouchpadAreaEnums;
-    // A press counts for the area of the touchpad in which it began, wherever the finger moves.
-    Area area = Area::None, last = Area::None;
-    const auto latched = lastTouchpadAreas.find(hand.InstanceId());
-    if (latched != lastTouchpadAreas.end()) last = latched->second;
-    if (!GetTouchpadPressing(&hand)) {
-        if (latched != lastTouchpadAreas.end()) lastTouchpadAreas.erase(latched);
-    } else if (latched != lastTouchpadAreas.end()) {
-        area = last;
-    } else {
-        area = lastTouchpadAreas[hand.InstanceId()] = GetTouchpadArea(&hand);
-    }
+    const auto [area, last] = UpdatePressedArea(hand);
+    const bool stopsToAim = last == Area::Front && area != Area::Front;
+    const bool startsToAim = last != Area::Front && area == Area::Front;
 
-    if (visible && last == Area::Front && area != Area::Front && pointerHand == &hand) TryTeleportPlayer();
-    HandleArea(area, area != last);
-    const bool aims = area == Area::Front && last != Area::Front;
+    if (visible && stopsToAim && pointerHand == &hand) TryTeleportPlayer();
+    HandleArea(area, /*isNewPress=*/area != last);
     HandleStick(MotionController::Instance()->GetAxisEx(AxisEnums::TouchpadRight));
-    return aims ? &hand : nullptr;
+    return startsToAim ? &hand : nullptr;
 }
 
-void MoveTeleport::HandleArea(TouchpadAreaEnums area, bool pressed) {
-    const auto acts = [&](double& last) {
-        if (!pressed && engine::Now() < last + touchpadActionInterval) return false;
-        last = engine::Now();
-        return true;
+MoveTeleport::PressedArea MoveTeleport::UpdatePressedArea(Hand& hand) {
+    const auto entry = pressedAreas.find(hand.InstanceId());
+    const bool wasPressed = entry != pressedAreas.end();
+    const TouchpadAreaEnums last = wasPressed ? entry->second : TouchpadAreaEnums::None;
+
+    if (!GetTouchpadPressing(&hand)) {
+        if (wasPressed) pressedAreas.erase(entry);
+        return {.current = TouchpadAreaEnums::None, .last = last};
+    }
+    // A press counts for the area of the touchpad in which it began, wherever the finger moves.
+    if (wasPressed) return {.current = last, .last = last};
+
+    const TouchpadAreaEnums pressed = GetTouchpadArea(&hand);
+    pressedAreas[hand.InstanceId()] = pressed;
+    return {.current = pressed, .last = last};
+}
+
+/// Turns the user or moves them back while they press the touchpad: at once, then after each interval.
+void MoveTeleport::HandleArea(TouchpadAreaEnums area, bool isNewPress) {
+    double* lastTime = LastActionTime(area);
+    if (!lastTime) return;
+    const bool isTooEarly = !isNewPress && engine::Now() < *lastTime + touchpadActionInterval;
+    if (isTooEarly) return;
+
+    *lastTime = engine::Now();
+    PerformAction(area);
+}
+
+/// Does the same as HandleArea() for the thumbstick. At most one action is performed in a frame.
+void MoveTeleport::HandleStick(Vector2 stick) {
+    struct Push {
+        TouchpadAreaEnums area;
+        bool isPushed;
     };
+    const float threshold = thumbstickAreaThreshold;
+    const Push pushes[] = {{TouchpadAreaEnums::Back, stick.y < -threshold},
+                           {TouchpadAreaEnums::Left, stick.x < -threshold},
+                           {TouchpadAreaEnums::Right, stick.x > threshold}};
+    for (const auto& [area, isPushed] : pushes) {
+        double* lastTime = LastActionTime(area);
+        if (!isPushed || engine::Now() <= *lastTime + touchpadActionInterval) continue;
+
+        *lastTime = engine::Now();
+        PerformAction(area);
+        return;
+    }
+}
+
+/// Returns when the user last turned or stepped back with an area of the touchpad, or with the same push of
+/// the thumbstick. Returns null for areas that do neither.
+double* MoveTeleport::LastActionTime(TouchpadAreaEnums area) {
     switch (area) {
         case TouchpadAreaEnums::Right:
-            if (acts(lastTurnRightTime) && allowTeleportRound) TurnPlayer(touchpadRotateAngle);
-            break;
+            return &lastTurnRightTime;
         case TouchpadAreaEnums::Left:
-            if (acts(lastTurnLeftTime) && allowTeleportRound) TurnPlayer(-touchpadRotateAngle);
-            break;
+            return &lastTurnLeftTime;
         case TouchpadAreaEnums::Back:
-            if (acts(lastTeleportBackTime) && allowTeleportBack) TeleportBack();
-            break;
+            return &lastTeleportBackTime;
         default:
-            break;
+            return nullptr;
     }
 }
 
-void MoveTeleport::HandleStick(Vector2 stick) {
-    const auto acts = [](bool pushed, double& last) {
-        if (!pushed || engine::Now() <= last + touchpadActionInterval) return false;
-        last = engine::Now();
-        return true;
-    };
-    const float least = thumbstickAreaThreshold;
-    if (acts(stick.y < -least, lastTeleportBackTime)) {
-        if (allowTeleportBack) TeleportBack();
-    } else if (acts(stick.x < -least, lastTurnLeftTime)) {
-        if (allowTeleportRound) TurnPlayer(-touchpadRotateAngle);
-    } else if (acts(stick.x > least, lastTurnRightTime)) {
-        if (allowTeleportRound) TurnPlayer(touchpadRotateAngle);
-    }
+void MoveTeleport::PerformAction(TouchpadAreaEnums area) {
+    if (area == TouchpadAreaEnums::Right && allowTeleportRound) TurnPlayer(touchpadRotateAngle);
+    if (area == TouchpadAreaEnums::Left && allowTeleportRound) TurnPlayer(-touchpadRotateAngle);
+    if (area == TouchpadAreaEnums::Back && allowTeleportBack) TeleportBack();
 }
 
-void MoveTeleport::UpdateVisibility(Maybe<Hand> hand) {
+/// Shows the pointer if a hand starts to aim in this frame, and hides it when the press has ended.
+/// `aimingHand`: the hand that starts to aim, or null.
+void MoveTeleport::UpdateVisibility(Maybe<Hand> aimingHand) {
     // If the hand no longer holds the object that allowed the user to teleport, forget this permission.
     const auto holder = pointerHand ? pointerHand : player->rightHand();
-    if (allowTeleportWhileAttached && holder->currentAttachedObject() != &allowTeleportWhileAttached->Owner())
-        allowTeleportWhileAttached = nullptr;
-    if (allowTeleportWhileAttached && !allowTeleportWhileAttached->teleportAllowed) {
+    if (heldObjectRules && holder->currentAttachedObject() != &heldObjectRules->Owner())
+        heldObjectRules = nullptr;
+
+    const bool isForbidden = heldObjectRules && !heldObjectRules->teleportAllowed;
+    if (isForbidden) {
         if (visible) HidePointer();
-    } else if (hand) {
-        ShowPointer(*hand);
+    } else if (aimingHand) {
+        ShowPointer(*aimingHand);
     } else if (visible && !GetTouchpadPressing(pointerHand.Get())) {
         HidePointer();
     }
@@ -197,37 +245,49 @@ Maybe<engine::SceneObject> HeldBy(Hand& hand) {
 
 bool MoveTeleport::IsEligibleForTeleport(Hand* hand) const {
     if (!hand || !hand->Owner().ActiveInHierarchy() || hand->hoveringGameObject()) return false;
+
+    // An object in the hand must allow teleports.
     const auto held = HeldBy(*hand);
     if (!held) return true;
     const auto allow = held->GetComponent<AllowTeleportWhileAttachedToHand>();
     return allow && allow->teleportAllowed;
 }
 
-bool MoveTeleport::CheckRightTouchpad(Hand* hand, bool (MotionController::*asks)(VR::KeyEnums) const) const {
-    if (!IsEligibleForTeleport(hand) || hand->gazeType != Hand::GazeType::RightHand) return false;
-    const auto controllers = MotionController::Instance();
-    return (controllers.Get()->*asks)(VR::KeyEnums::TouchpadPressedRight) ||
-           controllers->GetAxisEx(AxisEnums::TouchpadRight).y > thumbstickAreaThreshold;
+bool MoveTeleport::IsEligibleRightHand(Hand* hand) const {
+    return IsEligibleForTeleport(hand) && hand->gazeType == Hand::GazeType::RightHand;
+}
+
+/// Returns whether the right thumbstick is pushed forward, which counts as a press of the touchpad.
+bool MoveTeleport::IsStickForward(const MotionController& controllers) const {
+    return controllers.GetAxisEx(AxisEnums::TouchpadRight).y > thumbstickAreaThreshold;
 }
 
 bool MoveTeleport::GetTouchpadPressing(Hand* hand) const {
-    return CheckRightTouchpad(hand, &MotionController::GetButton);
+    if (!IsEligibleRightHand(hand)) return false;
+    const auto controllers = MotionController::Instance();
+    return controllers->GetButton(VR::KeyEnums::TouchpadPressedRight) || IsStickForward(*controllers);
 }
 bool MoveTeleport::WasTeleportButtonPressed(Hand* hand) const {
-    return CheckRightTouchpad(hand, &MotionController::GetButtonDown);
+    if (!IsEligibleRightHand(hand)) return false;
+    const auto controllers = MotionController::Instance();
+    return controllers->GetButtonDown(VR::KeyEnums::TouchpadPressedRight) || IsStickForward(*controllers);
 }
 bool MoveTeleport::WasTeleportButtonReleased(Hand* hand) const {
-    return CheckRightTouchpad(hand, &MotionController::GetButtonUp);
+    if (!IsEligibleRightHand(hand)) return false;
+    const auto controllers = MotionController::Instance();
+    return controllers->GetButtonUp(VR::KeyEnums::TouchpadPressedRight) || IsStickForward(*controllers);
 }
 
 namespace {
 
+/// Returns the area in which a hand's touchpad or thumbstick is touched. `left`, `right`: the axes to read
+/// for a left and for a right hand.
 VR::TouchpadAreaEnums AreaOf(const Hand* hand, VR::AxisEnums left, VR::AxisEnums right, float threshold) {
     const auto type = hand ? hand->gazeType : Teleport::GazeType::None;
-    if (type != Teleport::GazeType::LeftHand && type != Teleport::GazeType::RightHand)
-        return VR::TouchpadAreaEnums::None;
-    return MotionController::Instance()->GetTouchpadArea(type == Teleport::GazeType::LeftHand ? left : right,
-                                                         threshold);
+    const bool isLeft = type == Teleport::GazeType::LeftHand;
+    const bool isRight = type == Teleport::GazeType::RightHand;
+    if (!isLeft && !isRight) return VR::TouchpadAreaEnums::None;
+    return MotionController::Instance()->GetTouchpadArea(isLeft ? left : right, threshold);
 }
 
 }  // namespace

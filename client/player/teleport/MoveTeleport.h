@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <optional>
 
 #include "client/player/rig/MotionController.h"
 #include "client/player/rig/Player.h"
@@ -107,26 +108,43 @@ private:
     /// A target, and the point on it at which the user aims.
     struct Landing {
         Marker marker;
-        engine::Vector3 place;
+        engine::Vector3 position;
     };
+
+    /// The area of the touchpad that the user presses: in this frame and in the last one.
+    struct PressedArea {
+        TouchpadAreaEnums current, last;
+    };
+
+    void FindOrAddCameraMask();
 
     // --- Updates in each frame
 
     /// Handles the hand's touchpad. Returns the hand if it starts to aim in this frame, otherwise null.
     engine::Maybe<Hand> HandleTouchpad(Hand& hand);
-    void HandleArea(TouchpadAreaEnums area, bool pressed);
+    PressedArea UpdatePressedArea(Hand& hand);
+    void HandleArea(TouchpadAreaEnums area, bool isNewPress);
     void HandleStick(engine::Vector2 stick);
-    void UpdateVisibility(engine::Maybe<Hand> hand);
-    bool CheckRightTouchpad(Hand* hand, bool (MotionController::*asks)(VR::KeyEnums) const) const;
+    double* LastActionTime(TouchpadAreaEnums area);
+    void PerformAction(TouchpadAreaEnums area);
+    void UpdateVisibility(engine::Maybe<Hand> aimingHand);
+    bool IsEligibleRightHand(Hand* hand) const;
+    bool IsStickForward(const MotionController& controllers) const;
+    /// Returns the offset from the user's feet to the rig's origin. Add it to the point where the feet have
+    /// to be, to get the origin's position.
     engine::Vector3 FeetOffset() const;
 
     // --- Aiming
 
     void ShowPointer(Hand& hand);
+    void ShowArcAndMarkers();
     void HidePointer();
+    bool IsBadAngle(engine::Vector3 direction) const;
     void UpdatePointer();
     void ShowTarget(bool valid, bool badAngle, const engine::RayHit& hit);
     void UpdateInvalidReticle(bool shown, const engine::RayHit& hit);
+    void TurnInvalidReticle(engine::Vector3 normal);
+    void MoveReticles(engine::Vector3 end);
     void HighlightSelected(engine::Maybe<TeleportMarkerBase> hitMarker);
     void SendHapticPulse(const TeleportMarkerBase& marker);
     void SetPointerColor(engine::Colour color);
@@ -140,9 +158,14 @@ private:
     // --- Moves
 
     void TryTeleportPlayer();
+    void PlayTeleportSound();
     engine::Task<> TeleportLater(double seconds);
     void TeleportPlayer();
+    bool MoveToTarget(TeleportMarkerBase& target);
+    void EndWithoutMove();
+    engine::Vector3 LandingPosition(const TeleportMarkerBase& target) const;
     void TeleportBack();
+    std::optional<Landing> FindLandingBehind(const engine::Transform& head, engine::Vector3 up) const;
     void TurnPlayer(float degrees);
     /// Moves the rig's origin to `target`, smoothly or at once. Returns false and does nothing while the user
     /// is being turned.
@@ -150,6 +173,9 @@ private:
     void NotifyArrival();
     void UpdateGlide(float seconds);
     void UpdateTurn(float seconds);
+    void CompleteTurn();
+    void PlaceInTurn(float share);
+    void ChangeTurnParent(engine::Transform* parent);
     void PlayMaskEffect();
     /// The next two functions tell the rig that a teleport has started or ended. Repeated calls have no
     /// effect.
@@ -162,12 +188,12 @@ private:
     std::vector<Marker> teleportMarkers;
 
     engine::Ref<Hand> pointerHand;
-    Place pointerStartTransform;
+    Place rayStart;
     bool visible = false, meshFading = false;
     double pointerShowStartTime = 0, pointerHideStartTime = 0;
     float fullTintAlpha = 0;
     Landing pointedAt;
-    engine::Vector3 prevPointedAtPosition;
+    engine::Vector3 lastPulsePosition;
     float invalidReticleMinScale = 0.2f, invalidReticleMaxScale = 1;
     engine::Quaternion invalidReticleRotation;
     float loopingAudioMaxVolume = 0;
@@ -179,10 +205,12 @@ private:
         bool locked = false;
         engine::Ref<engine::SceneObject> object;
     };
-    Hover originalHover;
-    engine::Ref<AllowTeleportWhileAttachedToHand> allowTeleportWhileAttached;
+    Hover hoverBeforeAiming;
+    engine::Ref<AllowTeleportWhileAttachedToHand> heldObjectRules;
 
-    std::map<int32_t, TouchpadAreaEnums> lastTouchpadAreas;
+    /// For each hand whose touchpad is pressed: the area in which the press began. The key is the hand's
+    /// instance id.
+    std::map<int32_t, TouchpadAreaEnums> pressedAreas;
     double lastTeleportBackTime = 0, lastTurnLeftTime = 0, lastTurnRightTime = 0;
 
     /// Destination of the next teleport, as chosen when the user released the touchpad. Aiming again before
@@ -192,6 +220,7 @@ private:
     /// Target of the current move. Null if the move was requested by TeleportPlayerToPosition().
     Marker teleportingToMarker;
     std::function<void()> OnTeleportArrive;
+    /// Whether the rig has been told that a teleport has started, but not yet that it has ended.
     bool teleportReported = false;
     struct {
         bool running = false;

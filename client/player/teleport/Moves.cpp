@@ -19,15 +19,33 @@ namespace {
 /// TeleportCameraMask has the same tolerance, so that the mask ends in the same frame.
 constexpr float Tolerance = 1e-4f;
 
-/// Finds the nearest hit. Ignores objects with an IgnoreTeleportTrace.
-bool Trace(const engine::Ray& ray, float length, uint32_t layers, RayHit& hit) {
-    for (const RayHit& met : engine::physics::RaycastAll(ray, length, layers)) {
-        const auto mark = met.Object().GetComponent<IgnoreTeleportTrace>();
-        if (mark && mark->IgnoreTeleport(met)) continue;
-        hit = met;
-        return true;
+/// Returns the nearest hit, or std::nullopt if there is none. Ignores objects with an IgnoreTeleportTrace.
+std::optional<RayHit> FindNearestHit(const engine::Ray& ray, float length, uint32_t layers) {
+    for (const RayHit& hit : engine::physics::RaycastAll(ray, length, layers)) {
+        const auto ignore = hit.Object().GetComponent<IgnoreTeleportTrace>();
+        const bool isIgnored = ignore && ignore->IgnoreTeleport(hit);
+        if (!isIgnored) return hit;
     }
-    return false;
+    return std::nullopt;
+}
+
+/// Returns whether a target stands for another scene. `point` may be null.
+bool LeadsToOtherScene(const TeleportPoint* point) {
+    return point && point->teleportType == TeleportPoint::TeleportPointType::SwitchToNewScene;
+}
+
+/// Returns the direction behind the user, at a right angle to `up`.
+Vector3 BackwardDirection(const engine::Transform& head, Vector3 up) {
+    const Vector3 sight = head.Forward();
+    Vector3 ahead = engine::ProjectOnPlane(sight, up);
+    // If the user looks straight down, the top of the head points ahead. If the user looks straight up, the
+    // chin does.
+    const bool looksUpOrDown = ahead == Vector3();
+    if (looksUpOrDown) {
+        const bool looksUp = engine::Dot(sight, up) > 0;
+        ahead = looksUp ? -head.Up() : head.Up();
+    }
+    return -ahead.Normalised();
 }
 
 }  // namespace
@@ -35,22 +53,28 @@ bool Trace(const engine::Ray& ray, float length, uint32_t layers, RayHit& hit) {
 // ---- Teleports
 
 void MoveTeleport::TryTeleportPlayer() {
-    if (!visible || teleportTask.Running() || !pointedAt.marker || pointedAt.marker->locked) return;
+    const bool isAlreadyWaiting = teleportTask.Running();
+    if (!visible || isAlreadyWaiting || !pointedAt.marker || pointedAt.marker->locked) return;
     nextLanding = pointedAt;
-    const auto* point = dynamic_cast<TeleportPoint*>(nextLanding.marker.Get());
+
+    // Leave more time for a teleport to another scene.
     double delay = teleportFadeTime;
-    if (point && point->teleportType == TeleportPoint::TeleportPointType::SwitchToNewScene) {
+    if (LeadsToOtherScene(dynamic_cast<TeleportPoint*>(nextLanding.marker.Get()))) {
         delay *= 3;
         ChangeScene.Send(static_cast<float>(delay));
     }
-    const auto head = player->hmdTransform();
-    if (headAudioSource && head) {
-        headAudioSource->Owner().SetParent(&head->Owner());
-        headAudioSource->Transform().SetLocalPosition({});
-        headAudioSource->SetClip(teleportSound);
-        headAudioSource->Play();
-    }
+
+    PlayTeleportSound();
     teleportTask = StartTask(TeleportLater(delay));
+}
+
+void MoveTeleport::PlayTeleportSound() {
+    const auto head = player->hmdTransform();
+    if (!headAudioSource || !head) return;
+    headAudioSource->Owner().SetParent(&head->Owner());
+    headAudioSource->Transform().SetLocalPosition({});
+    headAudioSource->SetClip(teleportSound);
+    headAudioSource->Play();
 }
 
 engine::Task<> MoveTeleport::TeleportLater(double seconds) {
@@ -59,6 +83,8 @@ engine::Task<> MoveTeleport::TeleportLater(double seconds) {
     TeleportPlayer();
 }
 
+/// Teleports the user to `teleportingToMarker`: the target that they chose, which is also in `nextLanding`,
+/// or the spawn point at the start of the scene. In the second case, `nextLanding.marker` is null.
 void MoveTeleport::TeleportPlayer() {
     OnTeleportArrive = nullptr;
     ReportTeleportStart();
@@ -66,35 +92,54 @@ void MoveTeleport::TeleportPlayer() {
 
     const Marker target = teleportingToMarker;
     const auto* point = dynamic_cast<TeleportPoint*>(target.Get());
-    if (point && point->teleportType == TeleportPoint::TeleportPointType::SwitchToNewScene) {
-        teleportingToMarker = nullptr;
-        ReportTeleportEnd();
-        return point->TeleportToScene();
+    if (LeadsToOtherScene(point)) {
+        EndWithoutMove();
+        point->TeleportToScene();
+        return;
     }
-    Vector3 position = point ? point->Transform().Position() : nextLanding.place;
-    RayHit floor;
-    if (dynamic_cast<TeleportArea*>(target.Get()) && floorFixupMaximumTraceDistance > 0 &&
-        engine::physics::Raycast({position - Vector3{0, 0.05f, 0}, -Vector3::Up()}, floor,
-                                 floorFixupMaximumTraceDistance, floorFixupTraceLayerMask))
-        position = floor.point;
 
-    bool moves = false;
-    if (target && target->ShouldMovePlayer())
-        moves = MoveOriginTo(position + FeetOffset());
-    else if (target)
-        target->TeleportPlayer(nextLanding.place);
+    const bool hasMoved = target && MoveToTarget(*target);
     Player.Send(nextLanding.marker.Get());
     if (target) target->Highlight(false);
-    if (moves) return;
+    if (!hasMoved) EndWithoutMove();
+}
+
+/// Moves the rig's origin to a target, or lets the target teleport the user in its own way. Returns whether
+/// the origin has moved or has started a smooth move.
+bool MoveTeleport::MoveToTarget(TeleportMarkerBase& target) {
+    if (target.ShouldMovePlayer()) return MoveOriginTo(LandingPosition(target) + FeetOffset());
+    target.TeleportPlayer(nextLanding.position);
+    return false;
+}
+
+/// Ends a teleport that hasn't moved the rig's origin. After a move, NotifyArrival() does this.
+void MoveTeleport::EndWithoutMove() {
     teleportingToMarker = nullptr;
     ReportTeleportEnd();
+}
+
+/// Returns where the feet land on a target: at a TeleportPoint itself, otherwise where the user aimed, or on
+/// the floor below a TeleportArea.
+Vector3 MoveTeleport::LandingPosition(const TeleportMarkerBase& target) const {
+    if (dynamic_cast<const TeleportPoint*>(&target)) return target.Transform().Position();
+
+    const bool isArea = dynamic_cast<const TeleportArea*>(&target) != nullptr;
+    const bool looksForFloor = isArea && floorFixupMaximumTraceDistance > 0;
+    if (!looksForFloor) return nextLanding.position;
+
+    // Start below the area, so that the ray doesn't hit the area itself.
+    const engine::Ray down{nextLanding.position - Vector3{0, 0.05f, 0}, -Vector3::Up()};
+    RayHit floor;
+    const bool hasFloor =
+        engine::physics::Raycast(down, floor, floorFixupMaximumTraceDistance, floorFixupTraceLayerMask);
+    return hasFloor ? floor.point : nextLanding.position;
 }
 
 void MoveTeleport::TeleportPlayerToPosition(Vector3 position, std::function<void()> OnArrive) {
     if (!player || !player->trackingOriginTransform) return;
     // The latest request wins: cancel a teleport that hasn't begun yet, and complete a turn at once.
     teleportTask.Stop();
-    UpdateTurn(2 * teleportLerpTime);
+    CompleteTurn();
     teleportingToMarker = nullptr;
     OnTeleportArrive = std::move(OnArrive);
     MoveOriginTo(position + FeetOffset());
@@ -104,32 +149,37 @@ void MoveTeleport::TeleportBack() {
     const auto head = player->hmdTransform();
     const auto& origin = player->trackingOriginTransform;
     if (!head || !origin) return;
-    ActivateMarkers(false);
+    ActivateMarkers(/*unlight=*/false);
+    const std::optional<Landing> landing = FindLandingBehind(*head, origin->Up());
+    if (!landing) return;
 
-    const Vector3 up = origin->Up(), sight = head->Forward();
-    Vector3 ahead = engine::ProjectOnPlane(sight, up);
-    // If the user looks straight down, the top of the head points ahead. If the user looks straight up, the
-    // chin does.
-    if (ahead == Vector3()) ahead = engine::Dot(sight, up) > 0 ? -head->Up() : head->Up();
-    const Vector3 back = -ahead.Normalised();
-
-    constexpr float Drop = 5;  // metres
-    RayHit hit;
-    const float length = touchpadTeleportBackDistance;
-    if (Trace({head->Position(), back}, length, traceLayerMask, hit)) return;
-    if (!Trace({head->Position() + back * length, -Vector3::Up()}, Drop, traceLayerMask, hit)) return;
-    const auto marker = hit.Object().GetComponentAbove<TeleportMarkerBase>();
-    if (!marker || !marker->HitValid(hit) || marker->locked) return;
-
+    TeleportMarkerBase* marker = landing->marker.Get();
     ReportTeleportStart();
     PlayerPre.Send(marker);
     teleportingToMarker = marker;
     OnTeleportArrive = nullptr;
-    const bool moves = MoveOriginTo(hit.point + FeetOffset());
+    const bool hasMoved = MoveOriginTo(landing->position + FeetOffset());
     Player.Send(marker);
-    if (moves) return;
-    teleportingToMarker = nullptr;
-    ReportTeleportEnd();
+    if (!hasMoved) EndWithoutMove();
+}
+
+/// Finds the place where the user lands after a step back. Returns std::nullopt if a wall is behind the user,
+/// or if there is no target on the ground there, or only a locked one.
+std::optional<MoveTeleport::Landing> MoveTeleport::FindLandingBehind(const engine::Transform& head,
+                                                                     Vector3 up) const {
+    const Vector3 back = BackwardDirection(head, up);
+    const float length = touchpadTeleportBackDistance;
+    const bool hitsWall = FindNearestHit({head.Position(), back}, length, traceLayerMask).has_value();
+    if (hitsWall) return std::nullopt;
+
+    constexpr float LongestDrop = 5;  // metres, from the head
+    const engine::Ray down{head.Position() + back * length, -Vector3::Up()};
+    const std::optional<RayHit> ground = FindNearestHit(down, LongestDrop, traceLayerMask);
+    if (!ground) return std::nullopt;
+
+    const auto marker = ground->Object().GetComponentAbove<TeleportMarkerBase>();
+    if (!marker || !marker->HitValid(*ground) || marker->locked) return std::nullopt;
+    return Landing{marker.Get(), ground->point};
 }
 
 // ---- Smooth moves (glides)
@@ -137,11 +187,13 @@ void MoveTeleport::TeleportBack() {
 bool MoveTeleport::MoveOriginTo(Vector3 target) {
     const auto& origin = player->trackingOriginTransform;
     if (turn.running || !origin) return false;
+
     if (teleportLerpOn) {
-        glide = {true, origin->Position(), target, 0};
+        glide = {.running = true, .from = origin->Position(), .to = target, .time = 0, .last = {}};
         PlayMaskEffect();
         return true;
     }
+
     origin->SetPosition(target);
     if (teleportingToMarker) teleportingToMarker->Highlight(false);
     NotifyArrival();
@@ -151,33 +203,47 @@ bool MoveTeleport::MoveOriginTo(Vector3 target) {
 void MoveTeleport::UpdateGlide(float seconds) {
     const auto& origin = player->trackingOriginTransform;
     if (!glide.running || !origin) return;
-    if (glide.time > 0 && !(origin->LocalPosition() == glide.last)) {
-        // Other code has moved the user since the last step, so leave the user there.
+
+    // If other code has moved the user since the last step, leave the user there.
+    const bool hasMoved = glide.time > 0;
+    const bool wasMovedByOthers = hasMoved && origin->LocalPosition() != glide.last;
+    if (wasMovedByOthers) {
         glide.running = false;
-        return NotifyArrival();
+        NotifyArrival();
+        return;
     }
+
     glide.time += seconds;
     glide.running = glide.time < teleportLerpTime - Tolerance;
-    origin->SetPosition(glide.running ? engine::Lerp(glide.from, glide.to, glide.time / teleportLerpTime)
-                                      : glide.to);
+    if (!glide.running) {
+        origin->SetPosition(glide.to);
+        NotifyArrival();
+        return;
+    }
+    origin->SetPosition(engine::Lerp(glide.from, glide.to, glide.time / teleportLerpTime));
     glide.last = origin->LocalPosition();
-    if (!glide.running) NotifyArrival();
 }
 
 void MoveTeleport::NotifyArrival() {
     // Reset the members before notifying anyone, since a listener may start the next move.
     const Marker marker = std::exchange(teleportingToMarker, nullptr);
-    const auto arrived = std::exchange(OnTeleportArrive, nullptr);
+    const auto onArrive = std::exchange(OnTeleportArrive, nullptr);
+
     if (marker) PlayerArrived.Send(marker.Get());
-    if (!glide.running) ReportTeleportEnd();
-    if (!marker && arrived) arrived();
+    const bool hasNextMove = glide.running;
+    if (!hasNextMove) ReportTeleportEnd();
+    if (!marker && onArrive) onArrive();
 }
 
 void MoveTeleport::ReportTeleportStart() {
-    if (!std::exchange(teleportReported, true)) player->StartTeleport();
+    if (teleportReported) return;
+    teleportReported = true;
+    player->StartTeleport();
 }
 void MoveTeleport::ReportTeleportEnd() {
-    if (std::exchange(teleportReported, false)) player->StopTeleport();
+    if (!teleportReported) return;
+    teleportReported = false;
+    player->StopTeleport();
 }
 
 void MoveTeleport::PlayMaskEffect() {
@@ -188,17 +254,25 @@ void MoveTeleport::PlayMaskEffect() {
 
 void MoveTeleport::TurnPlayer(float degrees) {
     const auto& origin = player->trackingOriginTransform;
-    if (!player->hmdTransform() || !origin || glide.running || turn.running || teleportTask.Running()) return;
+    if (!player->hmdTransform() || !origin) return;
+    const bool isMoving = glide.running || turn.running || teleportTask.Running();
+    if (isMoving) return;
+
     // Turn the user about the feet, which are usually not at the rig's origin.
-    const Quaternion by = Quaternion::AngleAxis(degrees, origin->Up()), rotation = by * origin->Rotation();
-    const Vector3 offset = FeetOffset(), target = origin->Position() - (offset - by * offset);
+    const Quaternion change = Quaternion::AngleAxis(degrees, origin->Up());
+    const Quaternion rotation = change * origin->Rotation();
+    const Vector3 offset = FeetOffset();
+    const Vector3 target = origin->Position() - (offset - change * offset);
+
     player->StartRotate();
     PlayerRotationStart.Send();
     if (!teleportLerpOn) {
         origin->SetPositionAndRotation(target, rotation);
         PlayerRotationStop.Send();
-        return player->StopRotate();
+        player->StopRotate();
+        return;
     }
+
     engine::Transform* parent = origin->Parent();
     turn = {.running = true,
             .from = origin->Rotation(),
@@ -213,23 +287,40 @@ void MoveTeleport::TurnPlayer(float degrees) {
 }
 
 void MoveTeleport::UpdateTurn(float seconds) {
-    const auto& origin = player->trackingOriginTransform;
-    if (!turn.running || !origin) return;
+    if (!turn.running || !player->trackingOriginTransform) return;
     turn.time += seconds;
-    turn.running = turn.time < teleportLerpTime - Tolerance;
-    const float share = turn.running ? turn.time / teleportLerpTime : 1;
-    engine::Transform* parent = origin->Parent();
-    if (!(turn.parent == parent)) {
-        turn.parent = parent;
-        turn.localFrom = parent ? parent->PointToLocal(turn.worldFrom) : turn.worldFrom;
-        turn.localTo = parent ? parent->PointToLocal(turn.worldTo) : turn.worldTo;
-    }
-    origin->SetLocalPosition(engine::Lerp(turn.localFrom, turn.localTo, share));
-    turn.worldTo = parent ? parent->PointToWorld(turn.localTo) : turn.localTo;
-    origin->SetRotation(engine::Lerp(turn.from, turn.to, share));
-    if (turn.running) return;
+    const bool goesOn = turn.time < teleportLerpTime - Tolerance;
+    if (goesOn)
+        PlaceInTurn(turn.time / teleportLerpTime);
+    else
+        CompleteTurn();
+}
+
+/// Turns the user the rest of the way at once. Does nothing if the user isn't being turned.
+void MoveTeleport::CompleteTurn() {
+    if (!turn.running) return;
+    turn.running = false;
+    PlaceInTurn(1);
     PlayerRotationStop.Send();
     player->StopRotate();
+}
+
+/// Moves the rig's origin to where it is after a share of the turn, from 0 to 1.
+void MoveTeleport::PlaceInTurn(float share) {
+    engine::Transform& origin = *player->trackingOriginTransform;
+    engine::Transform* parent = origin.Parent();
+    if (turn.parent != parent) ChangeTurnParent(parent);
+    origin.SetLocalPosition(engine::Lerp(turn.localFrom, turn.localTo, share));
+    // If the parent changes during the turn, ChangeTurnParent() needs the destination in world space.
+    turn.worldTo = parent ? parent->PointToWorld(turn.localTo) : turn.localTo;
+    origin.SetRotation(engine::Lerp(turn.from, turn.to, share));
+}
+
+/// Continues the turn relative to another parent, for example because the user has boarded a vehicle.
+void MoveTeleport::ChangeTurnParent(engine::Transform* parent) {
+    turn.parent = parent;
+    turn.localFrom = parent ? parent->PointToLocal(turn.worldFrom) : turn.worldFrom;
+    turn.localTo = parent ? parent->PointToLocal(turn.worldTo) : turn.worldTo;
 }
 
 // ---- Moving with the thumbstick
@@ -243,8 +334,11 @@ void MoveTeleport::PlayerMove4DirectionStickLogic(AxisEnums moveLogicHandAxis) {
     }
     const auto head = player->hmdTransform();
     if (!head) return;
+
+    // The stick's forward is where the user looks.
     const engine::Vector2 stick = MotionController::Instance()->GetAxisEx(moveLogicHandAxis);
-    const Vector3 direction = Quaternion::Euler({0, head->Euler().y, 0}) * Vector3{stick.x, 0, stick.y};
+    const Quaternion heading = Quaternion::Euler({0, head->Euler().y, 0});
+    const Vector3 direction = heading * Vector3{stick.x, 0, stick.y};
     engine::Transform& origin = *player->trackingOriginTransform;
     const float seconds = engine::FrameTime();
     origin.SetPosition(origin.Position() + direction * (moveSpeed * seconds));

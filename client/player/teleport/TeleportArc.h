@@ -23,7 +23,7 @@ public:
     /// Bit mask of the layers that stop the arc.
     uint32_t traceLayerMask = 0;
 
-    void SetArcData(engine::Vector3 position, engine::Vector3 velocity, bool gravity, bool pointerAtBadAngle);
+    void SetArcData(engine::Vector3 position, engine::Vector3 velocity, bool gravity, bool pointsTooHigh);
     engine::Vector3 GetArcPositionAtTime(float time) const;
 
     virtual void Show();
@@ -50,29 +50,35 @@ protected:
     bool Trace(const engine::Ray& ray, float length, engine::RayHit& hit, Passes&& passes) const;
     float StepTime() const { return arcDuration / static_cast<float>(segmentCount); }
 
+    /// `arcInvalid`: whether the hand points so high that the user can't teleport.
     bool showArc = true, arcInvalid = false;
 
 private:
     void CreateLineRendererObjects();
     float FindProjectileCollision(engine::RayHit& hitInfo) const;
+    void DrawDashes(float start, float hitTime);
+    /// Draws the arc between two times as a straight line, with the line renderer `index`.
     void DrawArcSegment(size_t index, float startTime, float endTime);
     void HideLineSegments(size_t first);
 
-    std::vector<engine::Ref<engine::LineRenderer>> lineRenderers;
-    double arcTimeOffset = 0;
-    float prevThickness = 0;
-    int32_t prevSegmentCount = 0;
-    engine::Vector3 startPos, projectileVelocity;
-    bool useGravity = true;
-    engine::Ref<engine::SceneObject> arcObjectsTransfrom;
+    std::vector<engine::Ref<engine::LineRenderer>> m_lines;
+    /// When the dashes last started at the hand.
+    double m_dashStartTime = 0;
+    /// The values for which `m_lines` was created.
+    float m_builtThickness = 0;
+    int32_t m_builtSegmentCount = 0;
+    engine::Vector3 m_start, m_startVelocity;
+    bool m_hasGravity = true;
+    engine::Ref<engine::SceneObject> m_lineParent;
 };
 
 template <typename Passes>
 bool TeleportArc::Trace(const engine::Ray& ray, float length, engine::RayHit& hit, Passes&& passes) const {
     constexpr float Beyond = 1e-3f;  // metres
-    for (const engine::RayHit& met : engine::physics::RaycastAll(ray, length + Beyond, traceLayerMask)) {
-        if (passes(met)) continue;
-        hit = met;
+    for (const engine::RayHit& candidate :
+         engine::physics::RaycastAll(ray, length + Beyond, traceLayerMask)) {
+        if (passes(candidate)) continue;
+        hit = candidate;
         return true;
     }
     return false;

@@ -9,21 +9,28 @@ using engine::Asset;
 using engine::Material;
 
 const Asset<Material>& TeleportCameraMask::material() {
-    if (!_material && _shader) {
-        _material = Asset<Material>::Make(_shader, "TeleportCameraMask");
-        if (m_mask) _material->SetTexture("_Mask", m_mask);
-    }
-    return _material;
+    if (!m_material) MakeMaterial();
+    return m_material;
+}
+
+/// Creates the material from the current shader and texture. Without a shader, there is none.
+void TeleportCameraMask::MakeMaterial() {
+    m_material = nullptr;
+    if (!m_shader) return;
+    m_material = Asset<Material>::Make(m_shader, "TeleportCameraMask");
+    if (m_maskTexture) m_material->SetTexture("_Mask", m_maskTexture);
 }
 
 namespace {
 
 using Type = TeleportCameraMask::TeleportCameraMaskType;
 
+/// Returns the eye that a camera's name mentions, or Both.
 Type TypeByName(const std::string& camera) {
     const std::string name = engine::ToLower(camera);
     if (name.find("left") != name.npos) return Type::LeftEye;
-    return name.find("right") != name.npos ? Type::RightEye : Type::Both;
+    if (name.find("right") != name.npos) return Type::RightEye;
+    return Type::Both;
 }
 
 }  // namespace
@@ -31,30 +38,40 @@ Type TypeByName(const std::string& camera) {
 void TeleportCameraMask::SetMaskShaderAndTextureAndInit(Asset<engine::Shader> shader,
                                                         Asset<engine::Texture> maskTex, bool findSubCamera,
                                                         TeleportCameraMaskType type) {
-    m_mask = std::move(maskTex);
-    _shader = std::move(shader);
+    m_maskTexture = std::move(maskTex);
+    m_shader = std::move(shader);
     m_type = type;
-    _material = nullptr;
-    material();
+    MakeMaterial();
+
     if (findSubCamera) {
-        const auto cameras = Owner().GetComponentsBelow<engine::Camera>(true);
+        const auto cameras = Owner().GetComponentsBelow<engine::Camera>(/*withInactive=*/true);
         if (cameras.empty()) return;
-        for (const engine::Camera* camera : cameras) {
-            if (&camera->Owner() == &Owner()) continue;
-            const auto mask = camera->Owner().GetOrAddComponent<TeleportCameraMask>();
-            mask->SetMaskShaderAndTextureAndInit(_shader, m_mask, false, TypeByName(camera->Owner().Name()));
-            m_subMasks.emplace_back(mask);
-        }
+        AddSubMasks(cameras);
     }
+
+    // StartMaskEffect() enables the mask when it's needed.
     SetEnabled(false);
 }
 
+/// Adds a mask with the same shader and texture to each of these cameras, except this object's own one.
+void TeleportCameraMask::AddSubMasks(const std::vector<engine::Camera*>& cameras) {
+    for (const engine::Camera* camera : cameras) {
+        const bool isOwnCamera = &camera->Owner() == &Owner();
+        if (isOwnCamera) continue;
+        const auto mask = camera->Owner().GetOrAddComponent<TeleportCameraMask>();
+        mask->SetMaskShaderAndTextureAndInit(m_shader, m_maskTexture, /*findSubCamera=*/false,
+                                             TypeByName(camera->Owner().Name()));
+        m_subMasks.emplace_back(mask);
+    }
+}
+
+/// Starts this mask and those on the cameras of the eyes. `targetDist` has no effect.
 void TeleportCameraMask::StartMaskEffect(float duration, float targetDist) {
     if (duration <= 0) return;
     SetEnabled(true);
-    m_effectAccumTime = 0;
-    m_effectDuration = duration;
-    m_inMaskEffect = true;
+    m_elapsedSeconds = 0;
+    m_duration = duration;
+    m_isDarkening = true;
     UpdateMaterial();
     for (const auto& mask : m_subMasks) {
         if (mask) mask->StartMaskEffect(duration, targetDist);
@@ -62,36 +79,52 @@ void TeleportCameraMask::StartMaskEffect(float duration, float targetDist) {
 }
 
 void TeleportCameraMask::OnFrame() {
-    if (!m_inMaskEffect) return SetEnabled(false);
-    m_effectAccumTime += engine::FrameTime();
+    // Disable the mask one frame after the end of its effect.
+    if (!m_isDarkening) {
+        SetEnabled(false);
+        return;
+    }
+
     constexpr float Tolerance = 1e-4f;  // seconds
-    if (m_effectAccumTime > m_effectDuration - Tolerance) {
-        m_effectAccumTime = m_effectDuration;
-        m_inMaskEffect = false;
+    m_elapsedSeconds += engine::FrameTime();
+    const bool isOver = m_elapsedSeconds > m_duration - Tolerance;
+    if (isOver) {
+        m_elapsedSeconds = m_duration;
+        m_isDarkening = false;
     }
     UpdateMaterial();
 }
 
+/// Sets the range of the mask: it rises from TARGET_MATERIAL_RANGE to 1 and falls back again.
 void TeleportCameraMask::UpdateMaterial() {
     if (!material()) return;
-    constexpr float Least = TARGET_MATERIAL_RANGE, Turn = TARGET_TO_ORIGIN_TIME_PERCENT;
-    const float part = m_effectAccumTime / m_effectDuration;
-    _material->SetFloat("_MaskRange", part < Turn ? engine::Lerp(Least, 1, part / Turn)
-                                                  : engine::Lerp(1, Least, (part - Turn) / (1 - Turn)));
+    constexpr float Lowest = TARGET_MATERIAL_RANGE, TurningPoint = TARGET_TO_ORIGIN_TIME_PERCENT;
+    const float progress = m_elapsedSeconds / m_duration;
+    const float range = progress < TurningPoint
+                            ? engine::Lerp(Lowest, 1, progress / TurningPoint)
+                            : engine::Lerp(1, Lowest, (progress - TurningPoint) / (1 - TurningPoint));
+    m_material->SetFloat("_MaskRange", range);
 }
 
+/// Returns by how much the middle of the mask is shifted: to opposite sides for the two eyes.
 float TeleportCameraMask::CenterOffset() {
-    if (m_type != Type::Both) return m_type == Type::LeftEye ? -MASK_UV_OFFSET : MASK_UV_OFFSET;
-    if (!_curCamera) _curCamera = GetComponent<engine::Camera>();
-    if (!_curCamera || _curCamera->eye == engine::CameraEye::Both) return 0;
-    return _curCamera->eye == engine::CameraEye::Left ? -MASK_UV_OFFSET : MASK_UV_OFFSET;
+    if (m_type == Type::LeftEye) return -MASK_UV_OFFSET;
+    if (m_type == Type::RightEye) return MASK_UV_OFFSET;
+
+    if (!m_camera) m_camera = GetComponent<engine::Camera>();
+    if (!m_camera || m_camera->eye == engine::CameraEye::Both) return 0;
+    return m_camera->eye == engine::CameraEye::Left ? -MASK_UV_OFFSET : MASK_UV_OFFSET;
 }
 
 void TeleportCameraMask::OnImage(const Asset<engine::RenderTexture>& source,
                                  const Asset<engine::RenderTexture>& destination) {
-    if (!m_inMaskEffect || !material()) return engine::DrawTexture(source, destination);
-    _material->SetFloat("_CenterOffset", CenterOffset());
-    engine::DrawTexture(source, destination, *_material);
+    // Without a mask to draw, copy the picture as it is.
+    if (!m_isDarkening || !material()) {
+        engine::DrawTexture(source, destination);
+        return;
+    }
+    m_material->SetFloat("_CenterOffset", CenterOffset());
+    engine::DrawTexture(source, destination, *m_material);
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

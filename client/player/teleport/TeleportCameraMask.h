@@ -39,16 +39,18 @@ public:
     BOOST_DESCRIBE_CLASS(TeleportCameraMask, (engine::Component), (), (), ())
 
 private:
+    void MakeMaterial();
+    void AddSubMasks(const std::vector<engine::Camera*>& cameras);
     void UpdateMaterial();
     float CenterOffset();
 
-    engine::Asset<engine::Texture> m_mask;
-    engine::Asset<engine::Shader> _shader;
+    engine::Asset<engine::Texture> m_maskTexture;
+    engine::Asset<engine::Shader> m_shader;
     TeleportCameraMaskType m_type = TeleportCameraMaskType::Both;
-    engine::Asset<engine::Material> _material;
-    engine::Ref<engine::Camera> _curCamera;
-    bool m_inMaskEffect = false;
-    float m_effectAccumTime = 0, m_effectDuration = 0;
+    engine::Asset<engine::Material> m_material;
+    engine::Ref<engine::Camera> m_camera;
+    bool m_isDarkening = false;
+    float m_elapsedSeconds = 0, m_duration = 0;
     std::vector<engine::Ref<TeleportCameraMask>> m_subMasks;
 };
 

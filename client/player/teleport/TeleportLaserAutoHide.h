@@ -18,7 +18,7 @@ private:
 
     engine::Ref<Hand> pointerHand;
     /// True if this component has hidden the laser, and so must show it again.
-    bool LaserHided = false;
+    bool m_hasHiddenLaser = false;
 };
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -1,5 +1,7 @@
 #include "client/player/teleport/TeleportLaserPointer.h"
 
+#include <optional>
+
 #include "client/player/teleport/TeleportReflection.h"
 #include "client/player/teleport/TeleportRules.h"
 #include "engine/base/Log.h"
@@ -14,13 +16,24 @@ namespace {
 
 bool IsIgnored(const RayHit& hit) { return bool(hit.Object().GetComponent<IgnoreTeleportTrace>()); }
 
+/// Returns the point above the place where an arc has to end that hits `wall` at `hit`. Returns std::nullopt
+/// if the wall lacks its `reflectPoint`.
+std::optional<Vector3> FindReflectPoint(const TeleportReflection& wall, const RayHit& hit) {
+    using Type = TeleportReflection::ReflectType;
+    if (wall.reflectType == Type::Foot) return hit.point + hit.normal * wall.reflectDist;
+    if (wall.reflectType == Type::Point && wall.reflectPoint) return wall.reflectPoint->Position();
+    engine::LogWarning("cannot find reflect point!");
+    return std::nullopt;
+}
+
 }  // namespace
 
 // ---- The stick
 
 engine::Maybe<ControllerStick> TeleportLaserPointer::Stick() {
     // Find the stick on first use, since Show() may be called before OnStarted().
-    if (!m_controllerStick) m_controllerStick = Owner().GetComponentBelow<ControllerStick>(true);
+    if (!m_controllerStick)
+        m_controllerStick = Owner().GetComponentBelow<ControllerStick>(/*withInactive=*/true);
     return m_controllerStick.Get();
 }
 
@@ -42,18 +55,23 @@ void TeleportLaserPointer::Hide() {
 void TeleportLaserPointer::SetColor(engine::Colour color) {
     const auto stick = Stick();
     const auto renderer = stick ? stick->GetComponent<engine::Renderer>() : nullptr;
-    if (const auto own = renderer ? renderer->OwnMaterial() : nullptr) own->SetColour("_Color", color);
+    if (!renderer) return;
+    if (const auto stickMaterial = renderer->OwnMaterial()) stickMaterial->SetColour("_Color", color);
 }
 
 // ---- The path
 
 bool TeleportLaserPointer::DrawArc(RayHit& hitInfo) {
-    const float hitTime = FindKeyPoints(hitInfo);
-    const auto wall =
-        !arcInvalid && hitTime != Never ? hitInfo.Object().GetComponent<TeleportReflection>() : nullptr;
-    return wall ? Reflect(*wall, hitInfo) : hitTime != Never;
+    const bool hasHit = FindKeyPoints(hitInfo) != Never;
+    if (!hasHit || arcInvalid) return hasHit;
+
+    const auto wall = hitInfo.Object().GetComponent<TeleportReflection>();
+    if (!wall) return true;
+    return Reflect(*wall, hitInfo);
 }
 
+/// Fills `m_keyPoints` with the points of the arc, up to the first hit. Returns after how many seconds of
+/// flight this hit is reached, or `Never`.
 float TeleportLaserPointer::FindKeyPoints(RayHit& hitInfo) {
     hitInfo = {};
     const float step = StepTime();
@@ -72,32 +90,34 @@ float TeleportLaserPointer::FindKeyPoints(RayHit& hitInfo) {
 }
 
 bool TeleportLaserPointer::Reflect(const TeleportReflection& wall, RayHit& hitInfo) {
-    using Type = TeleportReflection::ReflectType;
-    const Vector3 met = hitInfo.point, normal = hitInfo.normal;
-    const bool foot = wall.reflectType == Type::Foot;
-    if (!foot && (wall.reflectType != Type::Point || !wall.reflectPoint)) {
-        engine::LogWarning("cannot find reflect point!");
-        return false;
-    }
+    const std::optional<Vector3> reflectPoint = FindReflectPoint(wall, hitInfo);
+    if (!reflectPoint) return false;
+
     // Start the ray to the ground slightly higher. If the user aims at the foot of the wall, the ray would
     // otherwise start inside the floor's collider and miss it.
     const Vector3 lift{0, 0.1f, 0};
-    const Vector3 above = lift + (foot ? met + normal * wall.reflectDist : wall.reflectPoint->Position());
+    const engine::Ray down{lift + *reflectPoint, -Vector3::Up()};
+    const RayHit wallHit = hitInfo;
     hitInfo = {};
-    if (!Trace({above, -Vector3::Up()}, engine::physics::Unbounded, hitInfo, &IsIgnored)) return false;
+    const bool hasGround = Trace(down, engine::physics::Unbounded, hitInfo, &IsIgnored);
+    if (!hasGround) return false;
 
-    // The curve bends away from the wall, but never rises above the point where the arc hit the wall.
-    const Vector3 ground = hitInfo.point;
-    const Vector3 sideways = Quaternion::AngleAxis(90, Vector3::Up()) * normal;
-    const Vector3 away = engine::Cross(ground - met, sideways).Normalised();
-    Vector3 middle = (met + ground) / 2 + away * m_curveCoefficient;
-    middle.y = std::min(middle.y, met.y);
-    m_bezier.m_ctrlPoints = {met, middle, ground};
-    for (int32_t i = 1; i <= m_bezierKeyPointCount; ++i) {
-        m_keyPoints.push_back(
-            m_bezier.GetPos(static_cast<float>(i) / static_cast<float>(m_bezierKeyPointCount)));
-    }
+    AddCurve(wallHit.point, wallHit.normal, hitInfo.point);
     return true;
+}
+
+/// Adds the points of a curve from a point on a wall to a point on the ground. `normal`: the wall's normal.
+void TeleportLaserPointer::AddCurve(Vector3 wallPoint, Vector3 normal, Vector3 ground) {
+    // The curve bends away from the wall, but never rises above the point where the arc hit the wall.
+    const Vector3 sideways = Quaternion::AngleAxis(90, Vector3::Up()) * normal;
+    const Vector3 away = engine::Cross(ground - wallPoint, sideways).Normalised();
+    Vector3 middle = (wallPoint + ground) / 2 + away * m_curveCoefficient;
+    middle.y = std::min(middle.y, wallPoint.y);
+    m_bezier.m_ctrlPoints = {wallPoint, middle, ground};
+    for (int32_t i = 1; i <= m_bezierKeyPointCount; ++i) {
+        const float share = static_cast<float>(i) / static_cast<float>(m_bezierKeyPointCount);
+        m_keyPoints.push_back(m_bezier.GetPos(share));
+    }
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -37,6 +37,7 @@ private:
     /// Adds the curve that leads from `wall` to the ground, and stores the hit on the ground in `hitInfo`.
     /// Returns false if there is no ground, or if `wall` lacks its `reflectPoint`.
     bool Reflect(const class TeleportReflection& wall, engine::RayHit& hitInfo);
+    void AddCurve(engine::Vector3 wallPoint, engine::Vector3 normal, engine::Vector3 ground);
 
     engine::Ref<ControllerStick> m_controllerStick;
     std::vector<engine::Vector3> m_keyPoints;

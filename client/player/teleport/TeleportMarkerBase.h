@@ -23,10 +23,10 @@ public:
     /// Updates the target's appearance, which depends on whether it's locked.
     virtual void UpdateVisuals() = 0;
     virtual void Highlight(bool highlight) = 0;
-    /// Sets the target's opacity, which is passed in two forms: `tintAlpha` is the opacity itself,
-    /// `alphaPercent` a factor from 0 to 1 for the target's normal opacity. Subclasses may use either of
+    /// Sets the target's opacity, which is passed in two forms: `tintOpacity` is the opacity itself,
+    /// `opacityShare` a factor from 0 to 1 for the target's normal opacity. Subclasses may use either of
     /// them.
-    virtual void SetAlpha(float tintAlpha, float alphaPercent) = 0;
+    virtual void SetAlpha(float tintOpacity, float opacityShare) = 0;
     /// Returns whether to activate the target when a user who stands at `playerPosition` aims a teleport.
     virtual bool ShouldActivate(engine::Vector3 playerPosition) const = 0;
     virtual bool ShouldMovePlayer() const = 0;

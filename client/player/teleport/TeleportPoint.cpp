@@ -14,26 +14,27 @@ using engine::Vector3;
 
 void TeleportPoint::GetRelevantComponents() {
     const std::string joint = "teleport_marker_lookat_joint", icons = joint + "/teleport_marker_icons/";
-    const auto drawn = [&](const std::string& path) -> Part {
-        const auto part = Owner().Find(path);
-        return part ? part->GetComponentBelow<engine::Renderer>(true) : nullptr;
+    const auto findRenderer = [&](const std::string& path) -> Part {
+        const auto object = Owner().Find(path);
+        return object ? object->GetComponentBelow<engine::Renderer>(/*withInactive=*/true) : nullptr;
     };
-    markerMesh = drawn("teleport_marker_mesh");
-    switchSceneIcon = drawn(icons + "switch_scenes_icon");
-    moveLocationIcon = drawn(icons + "move_location_icon");
-    lockedIcon = drawn(icons + "locked_icon");
-    if (const auto object = Owner().Find(joint)) lookAtJointTransform = &object->Transform();
+    markerMesh = findRenderer("teleport_marker_mesh");
+    switchSceneIcon = findRenderer(icons + "switch_scenes_icon");
+    moveLocationIcon = findRenderer(icons + "move_location_icon");
+    lockedIcon = findRenderer(icons + "locked_icon");
+
+    if (const auto object = Owner().Find(joint)) m_signJoint = &object->Transform();
     if (const auto text = Owner().Find(joint + "/teleport_marker_canvas/teleport_marker_canvas_text"))
         titleText = text->GetComponent<engine::ui::TextGraphic>();
-    gotReleventComponents = true;
+    m_hasParts = true;
 }
 
 void TeleportPoint::ReleaseRelevantComponents() {
     for (Part* part : Parts()) *part = nullptr;
     pointIcon = nullptr;
-    lookAtJointTransform = nullptr;
+    m_signJoint = nullptr;
     titleText = nullptr;
-    gotReleventComponents = false;
+    m_hasParts = false;
 }
 
 void TeleportPoint::OnCreated() {
@@ -51,9 +52,10 @@ void TeleportPoint::OnStarted() {
 
 void TeleportPoint::OnFrame() {
     const auto head = player ? player->hmdTransform() : nullptr;
-    if (!head || !lookAtJointTransform) return;
+    if (!head || !m_signJoint) return;
+    // Turn to the user's head, but only about the vertical axis: icon and title stay upright.
     const Vector3 position = head->Position();
-    lookAtJointTransform->LookAt({position.x, lookAtJointTransform->Position().y, position.z});
+    m_signJoint->LookAt({position.x, m_signJoint->Position().y, position.z});
 }
 
 // ---- Appearance
@@ -69,7 +71,7 @@ void TeleportPoint::SetMeshMaterials(const Asset<Material>& material, Colour tex
 
 void TeleportPoint::UpdateVisuals() {
     const auto teleport = MoveTeleport::instance();
-    if (!gotReleventComponents || !teleport) return;
+    if (!m_hasParts || !teleport) return;
     const char* clip = nullptr;
     if (locked) {
         SetMeshMaterials(teleport->pointLockedMaterial, titleLockedColor);
@@ -77,10 +79,11 @@ void TeleportPoint::UpdateVisuals() {
         clip = lockedAnimation;
     } else {
         SetMeshMaterials(teleport->pointVisibleMaterial, titleVisibleColor);
-        const bool leaves = teleportType == TeleportPointType::SwitchToNewScene;
-        pointIcon = leaves ? switchSceneIcon : moveLocationIcon;
-        clip = leaves ? switchSceneAnimation : moveLocationAnimation;
+        const bool switchesScene = teleportType == TeleportPointType::SwitchToNewScene;
+        pointIcon = switchesScene ? switchSceneIcon : moveLocationIcon;
+        clip = switchesScene ? switchSceneAnimation : moveLocationAnimation;
     }
+
     if (animation) animation->SetClip(clip);
     if (titleText) titleText->SetText(title);
 }
@@ -91,6 +94,7 @@ void TeleportPoint::Highlight(bool highlight) {
         SetMeshMaterials(highlight ? teleport->pointHighlightedMaterial : teleport->pointVisibleMaterial,
                          highlight ? titleHighlightedColor : titleVisibleColor);
     }
+
     if (pointIcon) pointIcon->Owner().SetActive(highlight);
     if (!animation) return;
     if (highlight)
@@ -99,22 +103,25 @@ void TeleportPoint::Highlight(bool highlight) {
         animation->Stop();
 }
 
-void TeleportPoint::SetAlpha(float tintAlpha, float alphaPercent) {
-    const Asset<Material> marker = markerMesh ? markerMesh->OwnMaterial() : nullptr;
-    if (marker) {
-        Colour tint = marker->ColourOrDefault(MoveTeleport::TintColor());
-        tint.a = tintAlpha;
+void TeleportPoint::SetAlpha(float tintOpacity, float opacityShare) {
+    // All parts get the tint of the mark on the ground.
+    const Asset<Material> markMaterial = markerMesh ? markerMesh->OwnMaterial() : nullptr;
+    if (markMaterial) {
+        Colour tint = markMaterial->ColourOrDefault(MoveTeleport::TintColor());
+        tint.a = tintOpacity;
         for (Part* part : Parts()) {
-            if (const Asset<Material> own = *part ? (*part)->OwnMaterial() : nullptr)
-                own->SetColour(MoveTeleport::TintColor(), tint);
+            const Asset<Material> material = *part ? (*part)->OwnMaterial() : nullptr;
+            if (material) material->SetColour(MoveTeleport::TintColor(), tint);
         }
     }
-    titleColor.a = fullTitleAlpha * alphaPercent;
+
+    titleColor.a = fullTitleAlpha * opacityShare;
     if (titleText) titleText->SetColour(titleColor);
 }
 
 bool TeleportPoint::ShouldActivate(Vector3 playerPosition) const {
-    return engine::Distance(Transform().Position(), playerPosition) > 1;
+    constexpr float AtFeet = 1;  // metres
+    return engine::Distance(Transform().Position(), playerPosition) > AtFeet;
 }
 
 void TeleportPoint::TeleportToScene() const {

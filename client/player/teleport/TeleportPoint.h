@@ -34,7 +34,7 @@ public:
     bool showReticle() const override { return false; }
     void UpdateVisuals() override;
     void Highlight(bool highlight) override;
-    void SetAlpha(float tintAlpha, float alphaPercent) override;
+    void SetAlpha(float tintOpacity, float opacityShare) override;
     /// Returns false if the point is at the user's feet, that is, at most a metre away.
     bool ShouldActivate(engine::Vector3 playerPosition) const override;
     bool ShouldMovePlayer() const override { return true; }
@@ -55,11 +55,11 @@ private:
     void SetMeshMaterials(const engine::Asset<engine::Material>& material, engine::Colour textColor);
     std::array<Part*, 4> Parts() { return {&markerMesh, &switchSceneIcon, &moveLocationIcon, &lockedIcon}; }
 
-    bool gotReleventComponents = false;
+    bool m_hasParts = false;
     Part markerMesh, switchSceneIcon, moveLocationIcon, lockedIcon;
     /// The icon for the current state: `switchSceneIcon`, `moveLocationIcon` or `lockedIcon`.
     Part pointIcon;
-    engine::Ref<engine::Transform> lookAtJointTransform;
+    engine::Ref<engine::Transform> m_signJoint;
     engine::Ref<ClipPlayer> animation;
     engine::Ref<engine::ui::TextGraphic> titleText;
     engine::Ref<Player> player;

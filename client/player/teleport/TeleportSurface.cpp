@@ -10,6 +10,7 @@ using engine::Material;
 
 namespace {
 
+/// Returns the tint of a material, which may be null.
 Colour TintOf(const Asset<Material>& material) {
     return material ? material->ColourOrDefault(MoveTeleport::TintColor()) : Colour::Clear();
 }
@@ -17,7 +18,7 @@ Colour TintOf(const Asset<Material>& material) {
 }  // namespace
 
 void TeleportSurface::OnCreated() {
-    areaMesh = Owner().GetComponentBelow<engine::Renderer>(true);
+    areaMesh = Owner().GetComponentBelow<engine::Renderer>(/*withInactive=*/true);
     CalculateBounds();
 }
 
@@ -55,11 +56,11 @@ Colour TeleportSurface::GetTintColor() const {
     return highlighted ? highlightedTintColor : visibleTintColor;
 }
 
-void TeleportSurface::SetAlpha(float /*tintAlpha*/, float alphaPercent) {
+void TeleportSurface::SetAlpha(float /*tintOpacity*/, float opacityShare) {
     const Asset<Material> material = areaMesh ? areaMesh->OwnMaterial() : nullptr;
     if (!material) return;
     Colour tint = GetTintColor();
-    tint.a *= alphaPercent;
+    tint.a *= opacityShare;
     material->SetColour(MoveTeleport::TintColor(), tint);
 }
 

@@ -20,7 +20,7 @@ public:
 
     void UpdateVisuals() override;
     void Highlight(bool highlight) override;
-    void SetAlpha(float tintAlpha, float alphaPercent) override;
+    void SetAlpha(float tintOpacity, float opacityShare) override;
     bool ShouldActivate(engine::Vector3 /*playerPosition*/) const override { return true; }
     bool ShouldMovePlayer() const override { return true; }
 

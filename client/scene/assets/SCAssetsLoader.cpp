@@ -7,6 +7,16 @@ namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
 using engine::Catalog;
 
+namespace {
+
+/// Returns whether another try may succeed, since the connection may come back.
+bool HasTemporaryError(const engine::LoadRequest& download) {
+    const std::optional<int64_t> status = download.NetworkStatus();
+    return status && !RestApi::Protocol::IsPermanentError(*status);
+}
+
+}  // namespace
+
 void SCAddressablesImpl::LogFailure(const char* step, const std::string& reason) {
     engine::LogError("[SC][SCAddressablesImpl][{0} FAIL  OperationException{1}", step, reason);
 }
@@ -15,8 +25,18 @@ void SCAddressablesImpl::StartDownloadItem(const SCDownloadItem& item, Callback 
     APPFramework::Utility::App::Instance()->StartTask(Download(item, std::move(cb)));
 }
 
+engine::Task<std::shared_ptr<engine::LoadRequest>> SCAddressablesImpl::TryDownload(SCDownloadItem item,
+                                                                                   Callback cb) {
+    constexpr double SecondsBetweenReports = 0.1;
+    const auto download = Catalog::OfSpace().Download(item.Key, item.Path);
+    while (!download->Done()) {
+        cb({DownloadStatus::DOWNLOAD, download->Progress()});
+        co_await engine::Seconds(SecondsBetweenReports);
+    }
+    co_return download;
+}
+
 engine::Task<> SCAddressablesImpl::Download(SCDownloadItem item, Callback cb) {
-    constexpr double Pause = 0.1, Rest = 2;
     const auto catalog = Catalog::OfSpace().LoadCatalog(item.Path);
     co_await catalog;
     if (catalog->Status() != engine::LoadStatus::Succeeded) {
@@ -24,19 +44,26 @@ engine::Task<> SCAddressablesImpl::Download(SCDownloadItem item, Callback cb) {
         cb({DownloadStatus::FAIL, 0});
         co_return;
     }
-    for (int left = 3; true; --left) {
-        const auto download = Catalog::OfSpace().Download(item.Key, item.Path);
-        while (!download->Done()) {
-            cb({DownloadStatus::DOWNLOAD, download->Progress()});
-            co_await engine::Seconds(Pause);
+
+    constexpr double SecondsBetweenTries = 2;
+    int retriesLeft = 3;
+    while (true) {
+        engine::Task<std::shared_ptr<engine::LoadRequest>> attempt = TryDownload(item, cb);
+        const auto download = co_await std::move(attempt);
+        if (download->Status() == engine::LoadStatus::Succeeded) {
+            cb({DownloadStatus::SUCCESS, 1});
+            co_return;
         }
-        if (download->Status() == engine::LoadStatus::Succeeded) co_return cb({DownloadStatus::SUCCESS, 1});
         LogFailure("StartDownloadItem] DownloadDependenciesAsync", download->Error());
-        const std::optional<int64_t> status = download->NetworkStatus();
-        if (!status || RestApi::Protocol::IsPermanentError(*status) || left == 0)
-            co_return cb({DownloadStatus::FAIL, 0});
-        // Try again, since the connection may come back. Files that have arrived are kept.
-        co_await engine::Seconds(Rest);
+
+        const bool canRetry = retriesLeft > 0 && HasTemporaryError(*download);
+        if (!canRetry) {
+            cb({DownloadStatus::FAIL, 0});
+            co_return;
+        }
+        // Files that have arrived are kept for the next try.
+        --retriesLeft;
+        co_await engine::Seconds(SecondsBetweenTries);
     }
 }
 

@@ -72,14 +72,21 @@ public:
 private:
     template <typename T>
     static void LoadObj(const SCDownloadItem& item, std::function<void(const SCLoaderResult<T>&)> cb) {
-        const auto loaded = [cb](engine::LoadRequestOf<engine::Asset<T>>& load) {
-            if (load.Result()) return cb({LoadStatus::SUCCESS, 1, load.Result()});
-            LogFailure("LoadObj] LoadAssetAsync", load.Error());
-            cb({LoadStatus::FAIL, 0});
+        const auto onLoaded = [cb](engine::LoadRequestOf<engine::Asset<T>>& load) {
+            if (load.Result()) {
+                cb({LoadStatus::SUCCESS, 1, load.Result()});
+            } else {
+                LogFailure("LoadObj] LoadAssetAsync", load.Error());
+                cb({LoadStatus::FAIL, 0});
+            }
         };
-        engine::Catalog::OfSpace().LoadAsset<T>(item.Key, item.Path)->Then(loaded);
+        engine::Catalog::OfSpace().LoadAsset<T>(item.Key, item.Path)->Then(onLoaded);
     }
     static engine::Task<> Download(SCDownloadItem item, Callback cb);
+    /// Downloads an asset, without another try if that fails. Calls `cb` only with the progress, and returns
+    /// the request when it's over.
+    static engine::Task<std::shared_ptr<engine::LoadRequest>> TryDownload(SCDownloadItem item, Callback cb);
+    /// `step` names the function and, after a closing bracket, the operation that has failed.
     static void LogFailure(const char* step, const std::string& reason);
 };
 

@@ -26,6 +26,7 @@ Vector3 ReadVector(const JsonData& json) {
     return {ReadAxis(json.At("x")), ReadAxis(json.At("y")), ReadAxis(json.At("z"))};
 }
 
+/// Returns the number as JSON. Throws a JsonError if it is infinite or not a number.
 template <std::floating_point T>
 JsonData WriteFloat(T value) {
     if (!std::isfinite(value)) throw JsonError("JSON can't represent " + engine::ToText(value));
@@ -40,27 +41,32 @@ JsonData WriteVector(Vector3 value) {
     return json;
 }
 
+/// Returns the value as a text. An empty value gives an empty text.
 std::string TextOf(const SCValue& value) {
-    return std::visit(
-        [](const auto& held) -> std::string {
-            if constexpr (std::is_same_v<std::decay_t<decltype(held)>, std::monostate>)
-                return "";
-            else
-                return engine::ToText(held);
-        },
-        value);
+    if (const auto* integer = std::get_if<int32_t>(&value)) return engine::ToText(*integer);
+    if (const auto* text = std::get_if<std::string>(&value)) return *text;
+    if (const auto* number = std::get_if<float>(&value)) return engine::ToText(*number);
+    if (const auto* number = std::get_if<double>(&value)) return engine::ToText(*number);
+    return "";
 }
 
+/// Returns the number `parsed` from the value of `param`. Throws a JsonError if the value isn't such a
+/// number.
 template <typename T>
-T ValueOrThrow(const std::optional<T>& value, const SCScriptParamModel& param) {
-    if (!value) throw JsonError(param.VarName + " can't be \"" + TextOf(param.VarValue) + "\"");
-    return *value;
+T NumberOrThrow(const std::optional<T>& parsed, const SCScriptParamModel& param) {
+    if (!parsed) throw JsonError(param.VarName + " can't be \"" + TextOf(param.VarValue) + "\"");
+    return *parsed;
 }
 
-constexpr std::pair<const char*, ParamType> ParamTypes[] = {{"int", ParamType::Int},
-                                                            {"string", ParamType::String},
-                                                            {"float", ParamType::Float},
-                                                            {"double", ParamType::Double}};
+struct ParamTypeName {
+    const char* name;
+    ParamType type;
+};
+/// The names of parameter types in descriptions.
+constexpr ParamTypeName ParamTypeNames[] = {{"int", ParamType::Int},
+                                            {"string", ParamType::String},
+                                            {"float", ParamType::Float},
+                                            {"double", ParamType::Double}};
 
 }  // namespace
 
@@ -74,13 +80,13 @@ bool ParseProperties(const JsonData& json, SCProperties& properties) {
     for (const JsonData& element : ReadArray(json, "properties")) {
         const std::string type = ReadLowerCase(element, "type");
         std::shared_ptr<SCPropertyModel> model;
-        if (type == "transform")
-            model = std::make_shared<SCTransformPropertyModel>();
-        else if (type == "script")
-            model = std::make_shared<SCScriptPropertyModel>();
-        else
-            continue;
-        if (!model->Parse(element)) return false;
+        if (type == "transform") model = std::make_shared<SCTransformPropertyModel>();
+        if (type == "script") model = std::make_shared<SCScriptPropertyModel>();
+        // Skip properties of unknown types.
+        if (!model) continue;
+
+        const bool isValid = model->Parse(element);
+        if (!isValid) return false;
         properties.push_back(std::move(model));
     }
     return true;
@@ -121,24 +127,24 @@ JsonData SCTransformPropertyModel::Serialize() const {
 bool SCScriptParamModel::Parse(const JsonData& json) {
     VarName = json.At("var_name").AsText();
     const std::string type = ReadLowerCase(json, "var_type");
-    const auto known = std::ranges::find(ParamTypes, type, &std::pair<const char*, ParamType>::first);
-    if (known == std::end(ParamTypes)) return false;
-    VarType = known->second;
+    const auto found = std::ranges::find(ParamTypeNames, type, &ParamTypeName::name);
+    if (found == std::end(ParamTypeNames)) return false;
+    VarType = found->type;
+
+    // An "int" can't have a decimal point, and a "double" must have one. A "float" may be written either way.
     const JsonData& value = json.At("var_value");
-    const auto expect = [&](bool right) {
-        if (!right) throw JsonError(VarName + " is no " + type);
-    };
-    if (VarType == ParamType::Int) {
-        expect(value.GetKind() == JsonData::Kind::Int);
+    const bool isInvalidInt = VarType == ParamType::Int && value.GetKind() != JsonData::Kind::Int;
+    const bool isInvalidDouble = VarType == ParamType::Double && value.GetKind() != JsonData::Kind::Double;
+    if (isInvalidInt || isInvalidDouble) throw JsonError(VarName + " is no " + type);
+
+    if (VarType == ParamType::Int)
         VarValue = value.AsInt();
-    } else if (VarType == ParamType::String) {
+    else if (VarType == ParamType::String)
         VarValue = value.AsText();
-    } else if (VarType == ParamType::Float) {
+    else if (VarType == ParamType::Float)
         VarValue = static_cast<float>(value.AsDouble());
-    } else {
-        expect(value.GetKind() == JsonData::Kind::Double);
+    else
         VarValue = value.AsDouble();
-    }
     return true;
 }
 
@@ -146,19 +152,23 @@ JsonData SCScriptParamModel::Serialize() const {
     JsonData json;
     json["var_name"] = VarName;
     if (VarType == ParamType::None) return json;
-    json["var_type"] =
-        std::ranges::find(ParamTypes, VarType, &std::pair<const char*, ParamType>::second)->first;
+    json["var_type"] = std::ranges::find(ParamTypeNames, VarType, &ParamTypeName::type)->name;
+
+    // The value may have another type than the parameter: values from running scripts are always texts. So
+    // convert numbers by way of their text.
     JsonData& value = json["var_value"];
+    const std::string text = TextOf(VarValue);
     if (VarType == ParamType::Int) {
-        value = ValueOrThrow(engine::ParseInteger<int32_t>(TextOf(VarValue)), *this);
+        value = NumberOrThrow(engine::ParseInteger<int32_t>(text), *this);
     } else if (VarType == ParamType::String) {
-        if (VarValue.index() != 0 && !std::holds_alternative<std::string>(VarValue))
-            throw JsonError(VarName + " is no text");
-        value = TextOf(VarValue);
+        const bool isEmpty = std::holds_alternative<std::monostate>(VarValue);
+        const bool isText = std::holds_alternative<std::string>(VarValue);
+        if (!isEmpty && !isText) throw JsonError(VarName + " is no text");
+        value = text;
     } else if (VarType == ParamType::Float) {
-        value = WriteFloat(ValueOrThrow(engine::ParseFloat(TextOf(VarValue)), *this));
+        value = WriteFloat(NumberOrThrow(engine::ParseFloat(text), *this));
     } else {
-        value = WriteFloat(ValueOrThrow(engine::ParseDouble(TextOf(VarValue)), *this));
+        value = WriteFloat(NumberOrThrow(engine::ParseDouble(text), *this));
     }
     return json;
 }

@@ -1,7 +1,6 @@
 #include "client/scene/description/SCSceneConfig.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "client/framework/App.h"
 #include "client/framework/LoggerUtils.h"
@@ -28,33 +27,69 @@ const SCTransformPropertyModel* FindTransform(const SCProperties& properties) {
     return found == properties.end() ? nullptr : static_cast<const SCTransformPropertyModel*>(found->get());
 }
 
-void CopyParamValues(const SCProperties& old, SCScriptPropertyModel& script) {
-    for (const auto& property : old) {
-        if (property->Type != PropertyType::Script) continue;
-        const auto& former = static_cast<const SCScriptPropertyModel&>(*property);
-        if (former.ClassName != script.ClassName) continue;
-        for (const auto& param : script.Params) {
-            for (const auto& value : former.Params) {
-                if (value->VarName == param->VarName) param->VarValue = value->VarValue;
-            }
+/// Gives the parameters of `script` the values that they have in `oldScript`.
+void CopyParamValues(const SCScriptPropertyModel& oldScript, SCScriptPropertyModel& script) {
+    for (const auto& param : script.Params) {
+        for (const auto& oldParam : oldScript.Params) {
+            if (oldParam->VarName == param->VarName) param->VarValue = oldParam->VarValue;
         }
     }
 }
+
+/// Gives the parameters of `script` the values that they have in the script of the same class in `old`.
+void CopyParamValues(const SCProperties& old, SCScriptPropertyModel& script) {
+    for (const auto& property : old) {
+        if (property->Type != PropertyType::Script) continue;
+        const auto& oldScript = static_cast<const SCScriptPropertyModel&>(*property);
+        if (oldScript.ClassName == script.ClassName) CopyParamValues(oldScript, script);
+    }
+}
+
+/// Clears the components' `IsUpdating` when it's destroyed: at the end of the function that updates them,
+/// even with an exception.
+struct UpdateEnd {
+    std::vector<std::shared_ptr<SCGeneralComponentModel>> components;
+
+    ~UpdateEnd() {
+        for (const auto& component : components) component->IsUpdating = false;
+    }
+};
 
 /// Returns `fresh`, the properties of a component's new version, but with the transform and the values of the
 /// scripts' parameters from `old`.
 SCProperties Merge(const SCProperties& old, const SCProperties& fresh) {
     SCProperties merged = CopyOf(fresh);
-    const SCTransformPropertyModel* place = FindTransform(old);
+    const SCTransformPropertyModel* oldTransform = FindTransform(old);
     for (const auto& property : merged) {
         if (property->Type == PropertyType::Script)
             CopyParamValues(old, static_cast<SCScriptPropertyModel&>(*property));
-        else if (property->Type == PropertyType::Transform && place)
-            static_cast<SCTransformPropertyModel&>(*property).Transform = place->Transform;
+        else if (property->Type == PropertyType::Transform && oldTransform)
+            static_cast<SCTransformPropertyModel&>(*property).Transform = oldTransform->Transform;
     }
-    if (place && !FindTransform(merged))
-        merged.insert(merged.begin(), std::make_shared<SCTransformPropertyModel>(*place->Transform));
+
+    const bool lacksTransform = oldTransform && !FindTransform(merged);
+    if (lacksTransform)
+        merged.insert(merged.begin(), std::make_shared<SCTransformPropertyModel>(*oldTransform->Transform));
     return merged;
+}
+
+/// Parses the description of a scene. Returns null if it can't be read.
+std::shared_ptr<SCSceneModel> ParseScene(const std::string& config) {
+    const auto model = std::make_shared<SCSceneModel>();
+    try {
+        const bool isValid = model->Parse(engine::JsonData::Parse(config));
+        return isValid ? model : nullptr;
+    } catch (const std::exception& error) {
+        LoggerUtils::LogError("[SC][SCSceneConfig][Parse] error message:" + std::string(error.what()));
+        return nullptr;
+    }
+}
+
+/// Updates a component to `newVersion`, whose configuration must have been fetched.
+void ApplyNewVersion(const HttpComponentConfigInfo& newVersion, SCGeneralComponentModel& component) {
+    component.AssetModel = CopyOf(newVersion.configModel->AssetModel);
+    component.Version = newVersion.version;
+    component.Properties = Merge(component.Properties, newVersion.configModel->Properties);
 }
 
 }  // namespace
@@ -62,25 +97,27 @@ SCProperties Merge(const SCProperties& old, const SCProperties& fresh) {
 void SCSceneConfig::Load(const std::string& config, OnComplete complete) {
     if (!complete) return;
     onComplete = std::move(complete);
-    ++m_load;
+    ++m_currentLoad;
     IsConfigUpdate = false;
-    auto model = std::make_shared<SCSceneModel>();
-    try {
-        if (!model->Parse(engine::JsonData::Parse(config))) model = nullptr;
-    } catch (const std::exception& error) {
-        LoggerUtils::LogError("[SC][SCSceneConfig][Parse] error message:" + std::string(error.what()));
-        model = nullptr;
-    }
-    if (model && !model->ComponentModels.empty())
+
+    const std::shared_ptr<SCSceneModel> model = ParseScene(config);
+    const bool hasComponents = model && !model->ComponentModels.empty();
+    if (hasComponents)
         UpdateFromRegistry(model);
     else
         NotifyComplete(model);
 }
 
 void SCSceneConfig::NotifyComplete(const std::shared_ptr<SCSceneModel>& model) {
-    for (size_t i = MaxComponents; model && i < model->ComponentModels.size(); ++i)
-        model->ComponentModels[i]->IsOffline = true;
-    if (const OnComplete complete = std::exchange(onComplete, nullptr)) complete(model);
+    // The components beyond the maximum stay in the description, but aren't created in the scene.
+    if (model) {
+        for (size_t i = MaxComponents; i < model->ComponentModels.size(); ++i)
+            model->ComponentModels[i]->IsOffline = true;
+    }
+
+    // Clear the member before the call, since the callback may start the next load, which sets it again.
+    const OnComplete complete = std::exchange(onComplete, nullptr);
+    if (complete) complete(model);
 }
 
 void SCSceneConfig::UpdateFromRegistry(const std::shared_ptr<SCSceneModel>& model) {
@@ -88,71 +125,85 @@ void SCSceneConfig::UpdateFromRegistry(const std::shared_ptr<SCSceneModel>& mode
     for (const auto& component : model->ComponentModels) {
         if (ids.size() < MaxComponents) ids.push_back(component->ID);
     }
-    const auto answered = [self = shared_from_this(), load = m_load, model](bool success,
-                                                                            const HttpComponentData& known) {
-        if (load != self->m_load) return;
-        if (success) self->Update(*model, known);
+
+    const auto onResponse = [self = shared_from_this(), load = m_currentLoad, model](
+                                bool success, const HttpComponentData& registry) {
+        const bool hasNewLoad = load != self->m_currentLoad;
+        if (hasNewLoad) return;
+        if (success) self->StartUpdates(*model, registry);
         self->NotifyComplete(model);
     };
-    ApiService::QueryComponentInfo(ids, answered);
+    ApiService::QueryComponentInfo(ids, onResponse);
 }
 
-void SCSceneConfig::Update(const SCSceneModel& model, const HttpComponentData& known) {
-    engine::OrderedMap<std::string, Group> kinds;
+void SCSceneConfig::StartUpdates(const SCSceneModel& model, const HttpComponentData& registry) {
+    engine::OrderedMap<std::string, Group> groups;
     for (const auto& component : model.ComponentModels) {
-        const HttpComponentInfo* info = known.Find(component->ID);
-        const auto general = std::dynamic_pointer_cast<SCGeneralComponentModel>(component);
+        const HttpComponentInfo* info = registry.Find(component->ID);
+        const auto generalComponent = std::dynamic_pointer_cast<SCGeneralComponentModel>(component);
         // Leave a component unchanged if the server's registry of components doesn't know it.
-        if (!info || !general) continue;
+        if (!info || !generalComponent) continue;
+
         component->IsDisable = info->IsDisabled();
         component->IsOffline = !info->IsDisabled() && info->IsOffline();
-        if (component->IsDisable || component->IsOffline) continue;
+        const bool isInUse = !component->IsDisable && !component->IsOffline;
+        if (!isInUse) continue;
+
         component->IsUpdating = true;
-        kinds[component->ID].push_back(general);
+        groups[component->ID].push_back(generalComponent);
     }
+
     std::vector<engine::Task<>> updates;
-    for (const auto& [id, components] : kinds)
-        updates.push_back(Update(shared_from_this(), m_load, components, *known.Find(id)));
+    for (const auto& [id, components] : groups)
+        updates.push_back(UpdateGroup(shared_from_this(), m_currentLoad, components, *registry.Find(id)));
     App::Instance()->StartTask(RunAll(std::move(updates)));
 }
 
-engine::Task<> SCSceneConfig::Update(std::shared_ptr<SCSceneConfig> self, uint32_t load, Group components,
-                                     HttpComponentInfo info) {
-    // Clears `IsUpdating` when this function ends, even with an exception. The components are created in the
-    // scene only after that.
-    const std::shared_ptr<void> end(nullptr, [components](void*) {
-        for (const auto& component : components) component->IsUpdating = false;
-    });
+engine::Task<> SCSceneConfig::UpdateGroup(std::shared_ptr<SCSceneConfig> self, uint32_t load,
+                                          Group components, HttpComponentInfo info) {
+    // The components are created in the scene only when this function has ended.
+    const UpdateEnd end{components};
+
     const std::string catalog = PathUtils::CatalogFilePath(info.id);
     const auto isCurrent = [&](const auto& component) {
         return component->AssetModel && component->Version == info.config_info.version &&
                engine::files::Exists(catalog);
     };
+
     // Fetch the configuration only if a component is outdated or has no catalog on this device.
-    if (!std::ranges::all_of(components, isCurrent)) {
+    const bool needsConfiguration = !std::ranges::all_of(components, isCurrent);
+    if (needsConfiguration) {
         engine::Task<HttpComponentInfo> fetch = ApiService::FetchConfiguration(info);
         info = co_await std::move(fetch);
-        const auto& fresh = info.config_info.configModel;
-        if (!fresh || !fresh->AssetModel) std::erase_if(components, std::not_fn(isCurrent));
     }
-    if (components.empty()) co_return;
-    // If the components' files have moved to another address, UpdateCatalog() fetches a new catalog, and
-    // deletes the old one if that fails. But if all components are current, the old catalog is still good. So
-    // keep a copy, to restore it below.
-    const std::string known =
-        std::ranges::all_of(components, isCurrent) ? engine::files::Read(catalog) : std::string();
+
+    // Without a new asset, outdated components stay as the description has them.
+    const auto& newModel = info.config_info.configModel;
+    const bool hasNewAsset = newModel && newModel->AssetModel;
+    Group loadable;
     for (const auto& component : components) {
-        if (!isCurrent(component)) {
-            const SCGeneralComponentModel& fresh = *info.config_info.configModel;
-            if (load == self->m_load) self->IsConfigUpdate = true;
-            component->AssetModel = CopyOf(fresh.AssetModel);
-            component->Version = info.config_info.version;
-            component->Properties = Merge(component->Properties, fresh.Properties);
-        }
+        if (hasNewAsset || isCurrent(component)) loadable.push_back(component);
+    }
+    if (loadable.empty()) co_return;
+
+    // If the components' files have moved to another address, UpdateCatalog() fetches a new catalog, and
+    // deletes the old one if that fails. But if all components are current, the old catalog is still good, so
+    // keep a copy.
+    const bool areAllCurrent = std::ranges::all_of(loadable, isCurrent);
+    std::string oldCatalog;
+    if (areAllCurrent) oldCatalog = engine::files::Read(catalog);
+
+    // IsConfigUpdate is only about the components of the last load.
+    const bool isLastLoad = load == self->m_currentLoad;
+    if (isLastLoad && !areAllCurrent) self->IsConfigUpdate = true;
+    for (const auto& component : loadable) {
+        if (!isCurrent(component)) ApplyNewVersion(info.config_info, *component);
         component->AssetModel->RealPath = catalog;
     }
-    co_await CatalogUtils::UpdateCatalog(components.front(), info.vum_url);
-    if (!known.empty() && !engine::files::Exists(catalog)) engine::files::Write(catalog, known);
+
+    co_await CatalogUtils::UpdateCatalog(loadable.front(), info.vum_url);
+    // If UpdateCatalog() has deleted a catalog that is still good, restore it.
+    if (!oldCatalog.empty() && !engine::files::Exists(catalog)) engine::files::Write(catalog, oldCatalog);
 }
 
 std::string SCSceneConfig::Serialize(const SCSceneModel& scene) {

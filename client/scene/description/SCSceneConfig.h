@@ -28,15 +28,19 @@ public:
 private:
     void NotifyComplete(const std::shared_ptr<SCSceneModel>& model);
     void UpdateFromRegistry(const std::shared_ptr<SCSceneModel>& model);
-    void Update(const SCSceneModel& model, const HttpComponentData& known);
+    /// Sets each component's state as `registry` says, and starts to update the components that are in use.
+    void StartUpdates(const SCSceneModel& model, const HttpComponentData& registry);
     /// All components with the same id. They share their configuration and their catalog, which lists their
     /// files.
     using Group = std::vector<std::shared_ptr<SCGeneralComponentModel>>;
-    static engine::Task<> Update(std::shared_ptr<SCSceneConfig> self, uint32_t load, Group components,
-                                 HttpComponentInfo info);
+    /// Updates the components to the version that `info` names. `load`: the number of the load to which the
+    /// components belong.
+    static engine::Task<> UpdateGroup(std::shared_ptr<SCSceneConfig> self, uint32_t load, Group components,
+                                      HttpComponentInfo info);
 
     OnComplete onComplete;
-    uint32_t m_load = 0;
+    /// The number of the current load. Results of loads with an earlier number are ignored.
+    uint32_t m_currentLoad = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::SCSceneLoader

@@ -10,12 +10,15 @@ using AssetType = SCAssetModel::AssetType;
 
 namespace {
 
+/// Returns a new random id, such as "0123abcd-4567-89ab-cdef-0123456789ab".
 std::string NewId() {
     std::string id = engine::ToHex(engine::RandomBytes(16));
-    for (const size_t place : {8, 13, 18, 23}) id.insert(place, 1, '-');
+    for (const size_t hyphenPosition : {8, 13, 18, 23}) id.insert(hyphenPosition, 1, '-');
     return id;
 }
 
+/// Reads the member "assets" into a new `model`. If there is no such member, `model` stays as it is. Returns
+/// false if the asset is invalid.
 bool ParseAsset(const JsonData& json, std::shared_ptr<SCAssetModel>& model) {
     const JsonData* assets = json.GetValue("assets");
     if (!assets) return true;
@@ -51,11 +54,14 @@ bool SCComponentModel::Parse(const JsonData& json) {
     ObjectID = objectId ? objectId->AsText() : NewId();
     // Only check that the member "type" exists: there is just one type.
     json.At("type").AsText();
-    if (const JsonData* extra = json.GetValue("extra"))
-        *ExtraInfo = {extra->GetValue("itemType", -1), extra->GetValue("subType", -1)};
+    if (const JsonData* extra = json.GetValue("extra")) {
+        *ExtraInfo = {.ItemType = extra->GetValue("itemType", -1), .SubType = extra->GetValue("subType", -1)};
+    }
     return ParseProperties(json, Properties);
 }
 
+/// Copies what all kinds of copies share. Leaves out `ObjectID`, which identifies a single component, and
+/// also `ExtraInfo` and `IsUpdating`.
 void SCComponentModel::CopyTo(SCComponentModel& copy) const {
     copy.Type = Type;
     copy.ID = ID;
@@ -90,6 +96,7 @@ bool SCGeneralComponentModel::Parse(const JsonData& json) {
     return ParseAsset(json, AssetModel) && SCComponentModel::Parse(json);
 }
 
+/// Returns a copy without `ObjectID`, and with the default values of `ExtraInfo`.
 std::shared_ptr<SCModel> SCGeneralComponentModel::Clone() const {
     const auto copy = std::make_shared<SCGeneralComponentModel>();
     CopyTo(*copy);
@@ -128,13 +135,24 @@ JsonData SCSpaceModel::Serialize() const {
 
 bool SCSceneModel::Parse(const JsonData& json) {
     if (!json.IsObject()) throw engine::JsonError("A scene description must be an object");
-    if (const JsonData* version = json.GetValue("version"); version && !version->AsText().empty())
-        Version = version->AsText();
-    if (const JsonData* space = json.GetValue("space"); space && !SpaceModel->Parse(*space)) return false;
+
+    const JsonData* version = json.GetValue("version");
+    const bool hasVersion = version && !version->AsText().empty();
+    if (hasVersion) Version = version->AsText();
+
+    const JsonData* space = json.GetValue("space");
+    if (space) {
+        const bool isValid = SpaceModel->Parse(*space);
+        if (!isValid) return false;
+    }
+
     for (const JsonData& element : ReadArray(json, "components")) {
-        if (ReadLowerCase(element, "type") != "general") continue;
+        const bool isKnownType = ReadLowerCase(element, "type") == "general";
+        if (!isKnownType) continue;
+
         const auto component = std::make_shared<SCGeneralComponentModel>();
-        if (!component->Parse(element)) return false;
+        const bool isValid = component->Parse(element);
+        if (!isValid) return false;
         ComponentModels.push_back(component);
     }
     return true;
@@ -152,7 +170,8 @@ JsonData SCSceneModel::Serialize() const {
     JsonData json;
     json["version"] = Version;
     json["space"] = SpaceModel->Serialize();
-    JsonData& components = json["components"] = JsonData::Array();
+    JsonData& components = json["components"];
+    components = JsonData::Array();
     for (const auto& component : ComponentModels) {
         if (!component->IsDisable) components.Add(component->Serialize());
     }

@@ -1,5 +1,7 @@
 #include "client/scene/registry/ApiService.h"
 
+#include <limits>
+
 #include "client/backend/HttpProtocol.h"
 #include "client/framework/LoggerUtils.h"
 #include "client/scene/description/Reading.h"
@@ -14,6 +16,40 @@ namespace Telvo::Zuzi::QEL::SCSceneLoader {
 using APPFramework::Utility::LoggerUtils;
 using engine::JsonData;
 
+namespace {
+
+/// Reads the list of components from the `data` of a response. Throws a JsonError if there is no list.
+std::vector<HttpComponentInfo> ReadComponentList(const JsonData& data) {
+    std::vector<HttpComponentInfo> components;
+    for (const JsonData& entry : data.At("list").Elements()) {
+        // Skip damaged entries and keep the others.
+        engine::CatchAndLog("Component registry",
+                            [&] { components.push_back(engine::FromJson<HttpComponentInfo>(entry)); });
+    }
+    return components;
+}
+
+/// Parses a response of the component registry and passes the result to `onComplete`.
+void HandleQueryComponentInfo(const std::string& text, const ApiService::OnComplete& onComplete) {
+    HttpResp<JsonData> response;
+    HttpComponentData components;
+    engine::CatchAndLog("Component registry", [&] {
+        ReadJson(JsonData::Parse(text), response);
+        const bool hasSucceeded = response.error_code == response.Success && response.data;
+        if (hasSucceeded) components.list = ReadComponentList(*response.data);
+    });
+
+    if (!components.list) {
+        LoggerUtils::LogError("[SC][ApiService][HandleQueryComponentInfo] error message:" +
+                              response.error_code);
+        onComplete(false, {});
+        return;
+    }
+    onComplete(true, components);
+}
+
+}  // namespace
+
 const HttpComponentInfo* HttpComponentData::Find(const std::string& id) const {
     if (!list) return nullptr;
     const auto found = std::ranges::find(*list, id, &HttpComponentInfo::id);
@@ -22,46 +58,39 @@ const HttpComponentInfo* HttpComponentData::Find(const std::string& id) const {
 
 void ApiService::QueryComponentInfo(const std::vector<std::string>& ids, OnComplete onComplete) {
     if (ids.empty()) return onComplete(false, {});
+
     std::string list;
-    for (const std::string& id : ids) list += (list.empty() ? "" : ",") + engine::EscapeValue(id);
-    const auto answered = [onComplete](bool success, const std::string& text) {
+    for (const std::string& id : ids) {
+        if (!list.empty()) list += ",";
+        list += engine::EscapeValue(id);
+    }
+
+    const auto onResponse = [onComplete](bool success, const std::string& text) {
         if (!success) {
             LoggerUtils::LogError("[SC][ApiService][QueryComponentInfo] error");
-            return onComplete(false, {});
+            onComplete(false, {});
+            return;
         }
         LoggerUtils::Log("[SC][ApiService][QueryComponentInfo] resp message:" + text);
-        HttpResp<JsonData> answer;
-        HttpComponentData known;
-        engine::CatchAndLog("Component registry", [&] {
-            ReadJson(JsonData::Parse(text), answer);
-            if (answer.error_code != answer.Success || !answer.data) return;
-            const auto& entries = answer.data->At("list").Elements();
-            known.list.emplace();
-            // Skip damaged entries and keep the others.
-            for (const JsonData& entry : entries) {
-                engine::CatchAndLog("Component registry", [&] {
-                    known.list->push_back(engine::FromJson<HttpComponentInfo>(entry));
-                });
-            }
-        });
-        if (known.list) return onComplete(true, known);
-        LoggerUtils::LogError("[SC][ApiService][HandleQueryComponentInfo] error message:" +
-                              answer.error_code);
-        onComplete(false, {});
+        HandleQueryComponentInfo(text, onComplete);
     };
-    VR::Vask::SCHttpManager::Instance().Http(
-        RestApi::Protocol::HttpProtocol::COMPONENT_URL() + "?ids=" + list, "GET", "", answered);
+    const std::string url = RestApi::Protocol::HttpProtocol::COMPONENT_URL() + "?ids=" + list;
+    VR::Vask::SCHttpManager::Instance().Http(url, "GET", /*param=*/"", onResponse);
 }
 
 engine::Task<HttpComponentInfo> ApiService::FetchConfiguration(HttpComponentInfo info) {
     HttpComponentConfigInfo& config = info.config_info;
     try {
-        engine::Task<std::string> file = DownloadWithRetry(config.config_url);
-        JsonData json = JsonData::Parse(co_await std::move(file));
+        engine::Task<std::string> download = DownloadWithRetry(config.config_url);
+        const std::string text = co_await std::move(download);
+        JsonData json = JsonData::Parse(text);
+        // Parse() needs these members. They come from the registry, whatever the file contains.
         json["id"] = info.id;
         json["version"] = config.version;
+
         const auto model = std::make_shared<SCGeneralComponentModel>();
-        if (ReadLowerCase(json, "type") == "general" && model->Parse(json)) config.configModel = model;
+        const bool isGeneral = ReadLowerCase(json, "type") == "general";
+        if (isGeneral && model->Parse(json)) config.configModel = model;
     } catch (const std::exception& error) {
         engine::LogError("[SC][ApiService] Can't read the configuration of {0}: {1}", info.id, error.what());
     }
@@ -70,12 +99,14 @@ engine::Task<HttpComponentInfo> ApiService::FetchConfiguration(HttpComponentInfo
 
 engine::Task<std::optional<HttpComponentInfo>> ApiService::FindComponent(std::string id) {
     // No time limit is needed here, since QueryComponentInfo() always answers.
-    constexpr double Never = 1e9;
-    const engine::AwaitableCallback<bool, HttpComponentData> response;
-    QueryComponentInfo({id}, response);
-    const auto got = co_await response.WithTimeout(Never);
-    const auto& [success, data] = *got;
-    if (!success || !data.list || data.list->empty()) co_return std::nullopt;
+    constexpr double NoTimeLimit = std::numeric_limits<double>::infinity();
+    const engine::AwaitableCallback<bool, HttpComponentData> onComplete;
+    QueryComponentInfo({id}, onComplete);
+    const auto result = co_await onComplete.WithTimeout(NoTimeLimit);
+    const auto& [success, data] = *result;
+    const bool isKnown = success && data.list && !data.list->empty();
+    if (!isKnown) co_return std::nullopt;
+
     engine::Task<HttpComponentInfo> fetch = FetchConfiguration(data.list->front());
     const HttpComponentInfo found = co_await std::move(fetch);
     if (!found.config_info.configModel) co_return std::nullopt;

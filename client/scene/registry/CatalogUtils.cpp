@@ -16,20 +16,35 @@ namespace {
 
 /// Throws an error unless every file in the catalog has a secure address, a size and a checksum. Without this
 /// check, a catalog could name any file on this device, and a damaged download would be kept forever.
-void Check(const JsonData& catalog) {
+void CheckCatalog(const JsonData& catalog) {
+    constexpr size_t ChecksumLength = 64;  // SHA-256 in hexadecimal digits
     for (const JsonData& entry : catalog.At("entries").Elements()) {
-        const std::string& place = entry.At("url").AsText();
-        const auto address = engine::Url::Parse(place);
-        if (!address || !address->IsSecure()) throw engine::JsonError("This address isn't secure: " + place);
-        if (entry.At("size").AsLong() <= 0 || entry.At("sha256").AsText().size() != 64)
-            throw engine::JsonError("Size or checksum is missing: " + place);
+        const std::string& address = entry.At("url").AsText();
+        const auto url = engine::Url::Parse(address);
+        if (!url || !url->IsSecure()) throw engine::JsonError("This address isn't secure: " + address);
+        if (entry.At("size").AsLong() <= 0 || entry.At("sha256").AsText().size() != ChecksumLength)
+            throw engine::JsonError("Size or checksum is missing: " + address);
     }
 }
 
-bool IsReadable(const std::string& file) {
+/// Downloads a catalog and replaces the placeholders in it. `address` is the catalog's own address, with
+/// placeholders too. Throws an exception if the catalog can't be downloaded or doesn't pass CheckCatalog().
+engine::Task<std::string> DownloadCatalog(std::string address, std::string vumUrl) {
+    std::string url = engine::ReplaceAll(address, "{uri}", PathUtils::RemoveBackSlash(vumUrl));
+    url = engine::ReplaceAll(url, "{platform}", EnvUtils::GetPlatform());
+    engine::Task<std::string> download = DownloadWithRetry(url);
+    const std::string downloaded = co_await std::move(download);
+
+    const std::string catalog = engine::ReplaceAll(downloaded, "{uri}", vumUrl);
+    CheckCatalog(JsonData::Parse(catalog));
+    co_return catalog;
+}
+
+/// Returns whether the catalog `file` exists and passes CheckCatalog().
+bool IsUsableCatalog(const std::string& file) {
     if (!engine::files::Exists(file)) return false;
     try {
-        Check(JsonData::Parse(engine::files::Read(file)));
+        CheckCatalog(JsonData::Parse(engine::files::Read(file)));
         return true;
     } catch (const std::exception& error) {
         engine::LogWarning("[SC][CatalogUtils] {0} is damaged: {1}", file, error.what());
@@ -41,8 +56,13 @@ bool IsReadable(const std::string& file) {
 
 bool CatalogUtils::IsUpdate(const SCGeneralComponentModel& componentModel, const std::string& vumUrl) {
     const SCComponentLocalStorage& storage = SCComponentLocalStorage::Instance();
-    return !storage.Contain(componentModel.ID) || storage.Query(componentModel.ID).VumUrl != vumUrl ||
-           !IsReadable(PathUtils::CatalogFilePath(componentModel.ID));
+    const bool hasCatalog = storage.Contain(componentModel.ID);
+    if (!hasCatalog) return true;
+
+    const bool haveFilesMoved = storage.Query(componentModel.ID).VumUrl != vumUrl;
+    if (haveFilesMoved) return true;
+
+    return !IsUsableCatalog(PathUtils::CatalogFilePath(componentModel.ID));
 }
 
 engine::Task<> CatalogUtils::UpdateCatalog(std::shared_ptr<SCGeneralComponentModel> componentModel,
@@ -51,14 +71,11 @@ engine::Task<> CatalogUtils::UpdateCatalog(std::shared_ptr<SCGeneralComponentMod
     try {
         if (!componentModel->AssetModel || !IsUpdate(*componentModel, vumUrl)) co_return;
         const std::string file = PathUtils::CatalogFilePath(id);
-        std::string url =
-            engine::ReplaceAll(componentModel->AssetModel->Path, "{uri}", PathUtils::RemoveBackSlash(vumUrl));
-        url = engine::ReplaceAll(url, "{platform}", EnvUtils::GetPlatform());
-        engine::Task<std::string> read = DownloadWithRetry(url);
-        const std::string catalog = engine::ReplaceAll(co_await std::move(read), "{uri}", vumUrl);
-        Check(JsonData::Parse(catalog));
+
+        engine::Task<std::string> download = DownloadCatalog(componentModel->AssetModel->Path, vumUrl);
+        const std::string catalog = co_await std::move(download);
         engine::files::Write(file, catalog);
-        SCComponentLocalStorage::Instance().Add({id, vumUrl, false});
+        SCComponentLocalStorage::Instance().Add({.ComponentID = id, .VumUrl = vumUrl, .IsDownloaded = false});
     } catch (const std::exception& error) {
         engine::LogError("[SC][CatalogUtils][UpdateCatalog] {0}: {1}", id, error.what());
         // Delete the old catalog, unless another call has replaced it with the new one in the meantime.

@@ -4,15 +4,18 @@
 
 namespace Telvo::Zuzi::QEL::SCSceneLoader {
 
-engine::Task<> RunAll(std::vector<engine::Task<>> works) {
-    constexpr size_t AtOnce = 16;
+engine::Task<> RunAll(std::vector<engine::Task<>> tasks) {
+    constexpr size_t MaxRunning = 16;
     std::vector<engine::TaskHandle> running;
-    size_t begun = 0;
-    while (begun < works.size() || !running.empty()) {
-        while (begun < works.size() && running.size() < AtOnce)
-            running.push_back(APPFramework::Utility::App::Instance()->StartTask(std::move(works[begun++])));
+    size_t started = 0;
+    while (started < tasks.size() || !running.empty()) {
+        while (started < tasks.size() && running.size() < MaxRunning) {
+            engine::Task<>& next = tasks[started];
+            ++started;
+            running.push_back(APPFramework::Utility::App::Instance()->StartTask(std::move(next)));
+        }
         co_await engine::NextFrame();
-        std::erase_if(running, [](const engine::TaskHandle& work) { return !work.Running(); });
+        std::erase_if(running, [](const engine::TaskHandle& task) { return !task.Running(); });
     }
 }
 

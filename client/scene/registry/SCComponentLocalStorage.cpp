@@ -59,8 +59,9 @@ void SCComponentLocalStorage::Remove(const std::string& componentID) {
 }
 
 void SCComponentLocalStorage::MarkDownloaded(const std::string& componentID) {
-    auto* found = configMap.Find(componentID);
-    if (!found || std::exchange(found->IsDownloaded, true)) return;
+    SCComponentLocalStorageModel* model = configMap.Find(componentID);
+    if (!model || model->IsDownloaded) return;
+    model->IsDownloaded = true;
     Save();
 }
 

@@ -14,6 +14,21 @@ namespace Telvo::Zuzi::QEL::SCSceneLoader {
 using APPFramework::Utility::LoggerUtils;
 using engine::SceneObject;
 
+namespace {
+
+/// Disables the cameras and listeners of a component's object, since the user sees and hears through the
+/// player's own. Cameras that draw into a texture stay enabled.
+void DisableCamerasAndListeners(SceneObject& object) {
+    constexpr bool IncludeInactive = true;
+    for (engine::Camera* camera : object.GetComponentsBelow<engine::Camera>(IncludeInactive)) {
+        if (!camera->target) camera->SetEnabled(false);
+    }
+    for (engine::AudioListener* listener : object.GetComponentsBelow<engine::AudioListener>(IncludeInactive))
+        listener->SetEnabled(false);
+}
+
+}  // namespace
+
 const std::string& SCComponentObject::InstanceID() const {
     if (instanceID.empty()) instanceID = engine::ToText(Owner().InstanceId());
     return instanceID;
@@ -32,6 +47,7 @@ void SCComponent::Destroy() {
     ComponentCreateStartEvent.Clear();
     ComponentCreateProgressEvent.Clear();
     ComponentCreateCompleteEvent.Clear();
+    // Empty the list before the loop, since a script that is destroyed may remove other scripts.
     for (const auto& property : std::exchange(properties, {})) property->Destroy();
     if (hostGo) hostGo->Destroy();
 }
@@ -48,39 +64,43 @@ void SCComponent::OnComponentCreateFailed() {
 
 void SCComponent::OnComponentLoadAssetsComplete(SceneObject& object) {
     hostGo = &object;
-    const auto facts = object.AddComponent<SCComponentObject>();
-    facts->ItemType = Model->ExtraInfo->ItemType;
-    facts->SubType = Model->ExtraInfo->SubType;
-    m_instanceID = facts->InstanceID();
-    m_task = {SCLoadTask::LoadStatus::Success, 1};
+    const auto componentObject = object.AddComponent<SCComponentObject>();
+    componentObject->ItemType = Model->ExtraInfo->ItemType;
+    componentObject->SubType = Model->ExtraInfo->SubType;
+    m_instanceID = componentObject->InstanceID();
+
+    m_task = {.Status = SCLoadTask::LoadStatus::Success, .Progress = 1};
     ComponentCreateCompleteEvent.Raise(0, "Assets Load Success");
 }
 
 void SCComponent::LoadProperties() {
     // Loop over a copy of the list, since a script may add or remove other scripts.
     for (const auto& property : std::vector(properties)) {
-        if (std::ranges::count(properties, property) == 0) continue;
+        const bool wasRemoved = std::ranges::count(properties, property) == 0;
+        if (wasRemoved) continue;
         property->HostGo = hostGo;
         property->Create();
     }
 }
 
-// ---- Place
+// ---- Transform
 
 std::shared_ptr<SCTransformProperty> SCComponent::TransformProperty() const {
     for (const auto& property : properties) {
-        if (auto place = std::dynamic_pointer_cast<SCTransformProperty>(property)) return place;
+        auto transformProperty = std::dynamic_pointer_cast<SCTransformProperty>(property);
+        if (transformProperty) return transformProperty;
     }
     return nullptr;
 }
 
 void SCComponent::UpdateTransform(std::shared_ptr<SCTransform> transform) {
-    if (const auto place = TransformProperty()) place->UpdateTransform(std::move(transform));
+    const auto property = TransformProperty();
+    if (property) property->UpdateTransform(std::move(transform));
 }
 
 std::shared_ptr<SCTransform> SCComponent::GetTransform() const {
-    const auto place = TransformProperty();
-    return place ? place->GetTransform() : nullptr;
+    const auto property = TransformProperty();
+    return property ? property->GetTransform() : nullptr;
 }
 
 // ---- Scripts
@@ -119,9 +139,13 @@ void SCComponent::CaptureScriptValues() {
     if (!hostGo) return;
     for (engine::Component* component : hostGo->Components()) {
         const engine::ScriptType* type = engine::ScriptModule::TypeOf(*component);
-        if (!type || !dynamic_cast<ISCScriptInterface*>(component)) continue;
+        const bool hasParameters = type && dynamic_cast<ISCScriptInterface*>(component);
+        if (!hasParameters) continue;
+
         for (const auto& member : type->Members()) {
-            if (member.read && member.annotations.Find<SCComponentParamAttribute>())
+            const bool isParameter = member.annotations.Find<SCComponentParamAttribute>() != nullptr;
+            const bool isReadable = member.read != nullptr;
+            if (isParameter && isReadable)
                 UpdateModelValue(type->Name(), member.name, type->Get(*component, member.name).ToString());
         }
     }
@@ -141,24 +165,32 @@ void SCComponent::UpdateModelValue(const std::string& className, const std::stri
 // ---- Components from a catalog
 
 engine::Task<> SCGeneralComponent::CreateWhenUpdated(std::shared_ptr<SCGeneralComponent> self) {
-    const auto ready = [&self] { return !self->Model->IsUpdating || self->m_destroyed; };
-    co_await engine::Until(ready);
+    const auto hasWaitEnded = [&self] { return !self->Model->IsUpdating || self->m_destroyed; };
+    co_await engine::Until(hasWaitEnded);
     if (!self->m_destroyed) self->Create();
 }
 
 void SCGeneralComponent::Create() {
-    if (Model->IsUpdating)
-        return void(APPFramework::Utility::App::Instance()->StartTask(CreateWhenUpdated(shared_from_this())));
+    if (Model->IsUpdating) {
+        // This function is called again when the description is up to date.
+        APPFramework::Utility::App::Instance()->StartTask(CreateWhenUpdated(shared_from_this()));
+        return;
+    }
     SCComponent::Create();
+
     const auto& asset = static_cast<const SCGeneralComponentModel&>(*Model).AssetModel;
-    const auto answered = [weak = weak_from_this()](const Result& result) {
-        if (const auto self = weak.lock()) self->HandleAssetsLoadEvent(result);
+    if (!asset) {
+        HandleAssetsLoadEvent({LoadStatus::FAIL, 0});
+        return;
+    }
+
+    const auto onAssetLoaded = [weak = weak_from_this()](const Result& result) {
+        const auto self = weak.lock();
+        if (self) self->HandleAssetsLoadEvent(result);
     };
-    if (!asset) return answered({LoadStatus::FAIL, 0});
     const bool isAddressable = asset->Type == SCAssetModel::AssetType::Addressable;
-    SCAssetsLoader::Instance().LoadAsset<engine::Template>(
-        isAddressable ? SCAssetsType::Addressable : SCAssetsType::AssetsBundle, asset->RealPath, asset->Key,
-        answered);
+    const SCAssetsType type = isAddressable ? SCAssetsType::Addressable : SCAssetsType::AssetsBundle;
+    SCAssetsLoader::Instance().LoadAsset<engine::Template>(type, asset->RealPath, asset->Key, onAssetLoaded);
 }
 
 void SCGeneralComponent::Destroy() {
@@ -168,27 +200,27 @@ void SCGeneralComponent::Destroy() {
 
 void SCGeneralComponent::HandleAssetsLoadEvent(const Result& result) {
     if (m_destroyed || LoadTask().IsOver()) return;
-    if (result.Status == LoadStatus::DOWNLOAD) return OnComponentCreateProgress(result.Progress);
-    if (result.Status == LoadStatus::FAIL) {
+    if (result.Status == LoadStatus::DOWNLOAD) {
+        OnComponentCreateProgress(result.Progress);
+    } else if (result.Status == LoadStatus::FAIL) {
         LoggerUtils::LogError("[SC][SCGeneralComponent][HandleAssetsLoadEvent]Download failed");
-        return OnComponentCreateFailed();
+        OnComponentCreateFailed();
+    } else {
+        SCComponentLocalStorage::Instance().MarkDownloaded(Model->ID);
+        CreateObject(result.ResultObj);
     }
-    SCComponentLocalStorage::Instance().MarkDownloaded(Model->ID);
+}
+
+void SCGeneralComponent::CreateObject(const engine::Asset<engine::Template>& asset) {
     SceneObject* object = nullptr;
-    if (parent)
-        engine::CatchAndLog("Component", [&] { object = engine::Instantiate(result.ResultObj->Root()); });
+    if (parent) engine::CatchAndLog("Component", [&] { object = engine::Instantiate(asset->Root()); });
     if (!object) {
         LoggerUtils::LogError("[SC][SCGeneralComponent][HandleAssetsLoadEvent]Instantiate failed");
-        return OnComponentCreateFailed();
+        OnComponentCreateFailed();
+        return;
     }
     object->SetParent(parent.Get());
-    // The user sees and hears through the player's own camera and listener, so disable those of the
-    // component. Cameras that draw into a texture stay enabled.
-    for (engine::Camera* camera : object->GetComponentsBelow<engine::Camera>(true)) {
-        if (!camera->target) camera->SetEnabled(false);
-    }
-    for (engine::AudioListener* ears : object->GetComponentsBelow<engine::AudioListener>(true))
-        ears->SetEnabled(false);
+    DisableCamerasAndListeners(*object);
     OnComponentLoadAssetsComplete(*object);
 }
 

@@ -77,6 +77,7 @@ public:
 protected:
     void OnComponentCreateProgress(float progress);
     void OnComponentCreateFailed();
+    /// Called when the component's `object` has been created.
     void OnComponentLoadAssetsComplete(engine::SceneObject& object);
 
 private:
@@ -103,8 +104,11 @@ public:
 private:
     using Result = SCLoaderResult<engine::Template>;
 
+    /// Waits until the component's description is up to date, and then calls Create() again.
     static engine::Task<> CreateWhenUpdated(std::shared_ptr<SCGeneralComponent> self);
     void HandleAssetsLoadEvent(const Result& result);
+    /// Creates the component's object from its loaded asset.
+    void CreateObject(const engine::Asset<engine::Template>& asset);
 
     engine::Ref<engine::SceneObject> parent;
     bool m_destroyed = false;

@@ -19,15 +19,16 @@ std::shared_ptr<SCProperty> SCProperty::Make(const std::shared_ptr<SCPropertyMod
 
 void SCTransformProperty::Create() {
     if (!HostGo) return;
-    const SCTransform& place = *TransformModel().Transform;
-    HostGo->Transform().SetPosition(place.Position);
-    HostGo->Transform().SetEuler(place.Rotation);
-    HostGo->Transform().SetLocalScale(place.Scale);
+    const SCTransform& transform = *TransformModel().Transform;
+    HostGo->Transform().SetPosition(transform.Position);
+    HostGo->Transform().SetEuler(transform.Rotation);
+    HostGo->Transform().SetLocalScale(transform.Scale);
 }
 
 void SCTransformProperty::UpdateTransform(std::shared_ptr<SCTransform> transform) {
     if (!transform) return;
     TransformModel().Transform = std::move(transform);
+    // Apply the new transform to the object.
     Create();
 }
 
@@ -36,25 +37,34 @@ void SCTransformProperty::UpdateTransform(std::shared_ptr<SCTransform> transform
 const engine::ScriptType* SCScriptProperty::FindClass(const std::string& name) {
     constexpr const char* Module = "Telvo.Zuzi.QEL.SCScripts";
     const auto& modules = engine::ScriptModule::LoadedModules();
-    const auto module =
-        std::ranges::find_if(modules, [](auto& one) { return EqualsIgnoringCase(one->Name(), Module); });
+    const auto module = std::ranges::find_if(
+        modules, [](const auto& loaded) { return EqualsIgnoringCase(loaded->Name(), Module); });
     if (module == modules.end()) {
         LoggerUtils::LogError("[SC][SCScriptProperty][BindScript]assembly == null");
         return nullptr;
     }
     const engine::ScriptType* type = (*module)->FindType(name);
-    if (type && type->AsComponentType()) return type;
-    LoggerUtils::LogError("[SC][SCScriptProperty][BindScript]type == null");
-    return nullptr;
+    const bool isComponentClass = type && type->AsComponentType();
+    if (!isComponentClass) {
+        LoggerUtils::LogError("[SC][SCScriptProperty][BindScript]type == null");
+        return nullptr;
+    }
+    return type;
 }
 
 void SCScriptProperty::Create() {
-    const engine::ScriptType* type = HostGo ? FindClass(ClassName()) : nullptr;
+    if (!HostGo) return;
+    const engine::ScriptType* type = FindClass(ClassName());
     if (!type) return;
+
+    // Use the object's own script of this class if it has one, otherwise add one. If it has several, use the
+    // last.
+    const engine::ComponentType* componentType = type->AsComponentType();
     for (engine::Component* component : HostGo->Components()) {
-        if (&component->Type() == type->AsComponentType()) ueComponent = component;
+        if (&component->Type() == componentType) ueComponent = component;
     }
-    if (!ueComponent) ueComponent = HostGo->AddComponent(*type->AsComponentType()).Get();
+    if (!ueComponent) ueComponent = HostGo->AddComponent(*componentType).Get();
+
     for (const auto& param : Script().Params) PassToScript(*param);
 }
 
@@ -77,9 +87,12 @@ void SCScriptProperty::PassToScript(const SCScriptParamModel& param) const {
     }
     auto* script = dynamic_cast<ISCScriptInterface*>(ueComponent.Get());
     const engine::ScriptType* type = engine::ScriptModule::TypeOf(*ueComponent);
-    if (!script || !type || !type->FindMember(param.VarName)) return;
+    if (!script || !type) return;
+    const bool hasParam = type->FindMember(param.VarName) != nullptr;
+    if (!hasParam) return;
+
     try {
-        script->UpdateScriptValue(param.VarName, param.VarValue, nullptr);
+        script->UpdateScriptValue(param.VarName, param.VarValue, /*onComplete=*/nullptr);
     } catch (const std::exception& error) {
         LoggerUtils::LogError("[SC][SetUEComponentValue] UpdateScriptValue Exception:" +
                               std::string(error.what()));

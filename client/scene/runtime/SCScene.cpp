@@ -20,7 +20,9 @@ void SCSpace::Create() {
     // Loop over a copy of the list, since a script may add or remove other scripts.
     for (const auto& property : std::vector(model->Properties)) {
         if (property->Type != SCPropertyModel::PropertyType::Script) continue;
-        if (std::ranges::count(model->Properties, property) == 0) continue;
+        const bool wasRemoved = std::ranges::count(model->Properties, property) == 0;
+        if (wasRemoved) continue;
+
         const auto script = std::make_shared<SCScriptProperty>(property);
         properties.push_back(script);
         script->HostGo = &Root();
@@ -41,7 +43,9 @@ void SCSpace::AddScript(const std::string& className, const std::string& library
 }
 
 void SCSpace::DeleteScript(const std::string& className) {
-    while (SCScripts::Delete(properties, model->Properties, className)) continue;
+    // Each call deletes one script, until none is left.
+    bool wasDeleted = true;
+    while (wasDeleted) wasDeleted = SCScripts::Delete(properties, model->Properties, className);
 }
 
 void SCSpace::UpdateScriptValue(const std::string& className, const std::string& varName,
@@ -64,37 +68,53 @@ void SCScene::Create() {
 }
 
 void SCScene::CreateComponents() {
+    // Keep the scene alive, since a listener of an event below may destroy it.
     const auto self = shared_from_this();
     m_creating = true;
-    bool any = false;
+    bool hasComponents = false;
     for (const auto& model : std::vector(Model->ComponentModels)) {
-        const auto general = std::dynamic_pointer_cast<SCGeneralComponentModel>(model);
-        if (!general || model->IsDisable || model->IsOffline) continue;
-        any = true;
-        const auto component = std::make_shared<SCGeneralComponent>(general, *componentsRoot);
-        loadingComponents.push_back(component);
-        component->ComponentCreateStartEvent += {self, [this] { UpdateLoadStatus(); }};
-        component->ComponentCreateProgressEvent += {self, [this](float) { UpdateLoadStatus(); }};
-        component->ComponentCreateCompleteEvent +=
-            {self, [this, raw = component.get()](int32_t errorCode, const std::string&) {
-                 // Keep the scene and the component alive: a listener of SceneCreateCompleteEvent may destroy
-                 // them.
-                 const auto scene = shared_from_this();
-                 const auto done = raw->shared_from_this();
-                 UpdateLoadStatus();
-                 if (errorCode == 0) AddLoaded(done);
-             }};
-        component->Create();
+        const auto generalModel = std::dynamic_pointer_cast<SCGeneralComponentModel>(model);
+        const bool isInUse = generalModel && !model->IsDisable && !model->IsOffline;
+        if (!isInUse) continue;
+
+        hasComponents = true;
+        CreateComponent(generalModel);
         if (m_destroyed) return;
     }
     m_creating = false;
-    if (any) return UpdateLoadStatus();
-    SceneCreateProgressEvent.Raise(1);
-    SceneCreateCompleteEvent.Raise(0, "Success");
+
+    if (hasComponents) {
+        UpdateLoadStatus();
+    } else {
+        SceneCreateProgressEvent.Raise(1);
+        SceneCreateCompleteEvent.Raise(0, "Success");
+    }
+}
+
+void SCScene::CreateComponent(const std::shared_ptr<SCGeneralComponentModel>& model) {
+    const auto component = std::make_shared<SCGeneralComponent>(model, *componentsRoot);
+    loadingComponents.push_back(component);
+
+    // Capture a plain pointer: with a shared_ptr, the component's own event would keep it alive.
+    const auto onComplete = [this, raw = component.get()](int32_t errorCode, const std::string&) {
+        // Keep the scene and the component alive: a listener of SceneCreateCompleteEvent may destroy them.
+        const auto scene = shared_from_this();
+        const auto created = raw->shared_from_this();
+        UpdateLoadStatus();
+        if (errorCode == 0) AddLoaded(created);
+    };
+    const auto self = shared_from_this();
+    component->ComponentCreateStartEvent += {self, [this] { UpdateLoadStatus(); }};
+    component->ComponentCreateProgressEvent += {self, [this](float) { UpdateLoadStatus(); }};
+    component->ComponentCreateCompleteEvent += {self, onComplete};
+    component->Create();
 }
 
 void SCScene::AddLoaded(const std::shared_ptr<SCComponent>& component) {
-    if (m_destroyed) return component->Destroy();
+    if (m_destroyed) {
+        component->Destroy();
+        return;
+    }
     components.push_back(component);
     component->LoadProperties();
 }
@@ -104,14 +124,19 @@ void SCScene::UpdateLoadStatus() {
     float progress = 0;
     for (const auto& component : loadingComponents) {
         const SCLoadTask& task = component->LoadTask();
-        failed += task.Status == SCLoadTask::LoadStatus::Failed;
-        succeeded += task.Status == SCLoadTask::LoadStatus::Success;
+        if (task.Status == SCLoadTask::LoadStatus::Failed) ++failed;
+        if (task.Status == SCLoadTask::LoadStatus::Success) ++succeeded;
         progress += task.IsOver() ? 1 : task.Progress;
     }
     const size_t total = loadingComponents.size();
     if (total == 0) return;
-    if (m_creating || failed + succeeded < total)
-        return SceneCreateProgressEvent.Raise(progress / static_cast<float>(total));
+
+    const bool isLoading = m_creating || failed + succeeded < total;
+    if (isLoading) {
+        SceneCreateProgressEvent.Raise(progress / static_cast<float>(total));
+        return;
+    }
+
     loadingComponents.clear();
     if (failed == 0) {
         SceneCreateProgressEvent.Raise(1);
@@ -125,7 +150,8 @@ void SCScene::UpdateLoadStatus() {
 
 void SCScene::Destroy() {
     m_destroyed = true;
-    // Report failure to callers of AddComponent() whose components are still loading.
+    // Report failure to callers of AddComponent() whose components are still loading. Loop over a copy of the
+    // list, since each report removes its component from the list.
     for (const auto& component : std::vector(m_added))
         component->ComponentCreateCompleteEvent.Raise(-1, "The scene was destroyed");
     if (space) space->Destroy();
@@ -149,17 +175,21 @@ void SCScene::AddComponent(std::shared_ptr<SCGeneralComponentModel> componentMod
     componentModel->Properties.push_back(std::make_shared<SCTransformPropertyModel>(transform));
     const auto component = std::make_shared<SCGeneralComponent>(componentModel, *componentsRoot);
     m_added.push_back(component);
-    const auto ended = [this, raw = component.get(), onComplete](int32_t errorCode, const std::string&) {
+
+    // Capture a plain pointer: with a shared_ptr, the component's own event would keep it alive.
+    const auto onCreated = [this, raw = component.get(), onComplete](int32_t errorCode, const std::string&) {
+        // Keep the scene and the component alive, since the component's scripts may destroy them.
         const auto scene = shared_from_this();
-        const auto done = raw->shared_from_this();
-        std::erase(m_added, done);
-        if (errorCode == 0) {
-            Model->ComponentModels.push_back(done->Model);
-            AddLoaded(done);
+        const auto created = raw->shared_from_this();
+        std::erase(m_added, created);
+        const bool hasSucceeded = errorCode == 0;
+        if (hasSucceeded) {
+            Model->ComponentModels.push_back(created->Model);
+            AddLoaded(created);
         }
-        if (onComplete) onComplete(errorCode == 0 ? 0 : -1, done->HostGo());
+        if (onComplete) onComplete(hasSucceeded ? 0 : -1, created->HostGo());
     };
-    component->ComponentCreateCompleteEvent += {shared_from_this(), ended};
+    component->ComponentCreateCompleteEvent += {shared_from_this(), onCreated};
     component->Create();
 }
 

@@ -68,7 +68,11 @@ public:
 
 private:
     void CreateComponents();
+    /// Creates a component of the scene's description, and starts to load its asset.
+    void CreateComponent(const std::shared_ptr<SCGeneralComponentModel>& model);
+    /// Reports the progress of the components from Create(), or that all of them have loaded or failed.
     void UpdateLoadStatus();
+    /// Adds a component whose object has been created, and applies its transform and scripts.
     void AddLoaded(const std::shared_ptr<SCComponent>& component);
 
     std::shared_ptr<SCSpace> space;

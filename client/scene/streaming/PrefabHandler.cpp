@@ -14,6 +14,7 @@ using engine::Vector3;
 void PrefabHandler::OnCreated() { PrefabHandlerManager::Instance()->RegPrefabHandler(*this, loadLevel); }
 
 void PrefabHandler::OnDestroyed() {
+    // If OnBigWorldFirstTimeLoadFinished waits for this piece, end the wait: the piece will never be loaded.
     // Check that the manager still exists: it survives scene changes, but may be destroyed before this object
     // when the application ends.
     if (m_awaited && PrefabHandlerManager::IsInstanceValid())
@@ -28,11 +29,19 @@ engine::Transform* PrefabHandler::GetPlayerTrans() {
 
 float PrefabHandler::UpdateCheckDistance(bool isFirstTime) {
     const engine::Transform* head = GetPlayerTrans();
-    if (!head || curPrefabConfig.resPath.empty()) return std::numeric_limits<float>::max();
+    const bool hasPrefab = !curPrefabConfig.resPath.empty();
+    if (!head || !hasPrefab) return std::numeric_limits<float>::max();
+
     const float distance = Distance(head->Position(), curPrefabConfig.center);
-    if (distance > curPrefabConfig.loadDistance) {
+    const bool isTooFar = distance > curPrefabConfig.loadDistance;
+    if (isTooFar) {
         UnLoadPrefab();
-    } else if (!loadedGameObject && !loading) {
+        return distance;
+    }
+
+    const bool mustLoad = !loadedGameObject && !loading;
+    if (mustLoad) {
+        // OnBigWorldFirstTimeLoadFinished only waits for pieces that were near at the last StartLoadPrefab().
         m_awaited = isFirstTime;
         if (m_awaited) PrefabHandlerManager::Instance()->OnPrefabNeedLoad();
         LoadPrefab();
@@ -43,25 +52,36 @@ float PrefabHandler::UpdateCheckDistance(bool isFirstTime) {
 void PrefabHandler::LoadPrefab() {
     if (loadedGameObject || loading) return;
     loading = true;
-    const auto loaded = [self = engine::Ref(this)](engine::LoadRequestOf<engine::Ref<SceneObject>>& load) {
+    const auto onLoaded = [self = engine::Ref(this)](engine::LoadRequestOf<engine::Ref<SceneObject>>& load) {
+        const engine::Ref<SceneObject> object = load.Result();
+        // If this component was destroyed in the meantime, nobody needs the new object.
         if (self)
-            self->OnLoaded(load.Result().Get());
-        else if (load.Result())
-            load.Result()->Destroy();
+            self->OnLoaded(object.Get());
+        else if (object)
+            object->Destroy();
     };
-    PrefabHandlerManager::Instance()->Catalog().Instantiate(curPrefabConfig.resPath, &Owner())->Then(loaded);
+    engine::Catalog& catalog = PrefabHandlerManager::Instance()->Catalog();
+    catalog.Instantiate(curPrefabConfig.resPath, &Owner())->Then(onLoaded);
 }
 
 void PrefabHandler::OnLoaded(SceneObject* object) {
     loading = false;
     loadedGameObject = object;
     if (object) {
-        object->Transform().SetLocalPose({}, {}, Vector3::One());
+        object->Transform().SetLocalPose(/*position=*/{}, /*rotation=*/{}, /*scale=*/Vector3::One());
         RefreshLightmap();
-    } else if (!std::exchange(m_missing, true)) {
-        engine::LogError("Can't load a part of the world: {0}", curPrefabConfig.resPath);
+    } else {
+        const bool isFirstFailure = !m_hasFailed;
+        m_hasFailed = true;
+        if (isFirstFailure) engine::LogError("Can't load a part of the world: {0}", curPrefabConfig.resPath);
     }
-    if (std::exchange(m_awaited, false)) PrefabHandlerManager::Instance()->OnPrefabLoaded();
+
+    // OnBigWorldFirstTimeLoadFinished has waited for this piece. Report it even if loading has failed, or the
+    // message would never be posted.
+    if (m_awaited) {
+        m_awaited = false;
+        PrefabHandlerManager::Instance()->OnPrefabLoaded();
+    }
 }
 
 void PrefabHandler::RefreshLightmap() {
@@ -76,11 +96,12 @@ void PrefabHandler::RefreshLightmap() {
 
 void PrefabHandler::UnLoadPrefab() {
     if (!loadedGameObject) return;
-    const engine::Ref<SceneObject> piece = std::exchange(loadedGameObject, nullptr);
+    const engine::Ref<SceneObject> object = std::exchange(loadedGameObject, nullptr);
+    // When the application ends, the manager may already be destroyed.
     if (PrefabHandlerManager::IsInstanceValid())
-        PrefabHandlerManager::Instance()->Catalog().ReleaseInstance(piece.Get());
+        PrefabHandlerManager::Instance()->Catalog().ReleaseInstance(object.Get());
     else
-        piece->Destroy();
+        object->Destroy();
 }
 
 }  // namespace Telvo::VR::Vask

@@ -62,7 +62,7 @@ private:
     /// is tried again and again, but the message waits only for the first try.
     bool m_awaited = false;
     /// Whether loading this piece has failed before. The error is logged only the first time.
-    bool m_missing = false;
+    bool m_hasFailed = false;
 };
 
 }  // namespace Telvo::VR::Vask

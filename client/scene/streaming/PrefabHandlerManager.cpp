@@ -6,6 +6,13 @@
 
 namespace Telvo::VR::Vask {
 
+namespace {
+
+/// Value of `m_awaitedPieces` while OnBigWorldFirstTimeLoadFinished waits for nothing.
+constexpr int32_t NotCounting = -1;
+
+}  // namespace
+
 void PrefabHandlerManager::OnCreated() { Owner().SurviveSceneLoads(); }
 
 engine::Catalog& PrefabHandlerManager::Catalog() const {
@@ -13,51 +20,72 @@ engine::Catalog& PrefabHandlerManager::Catalog() const {
 }
 
 void PrefabHandlerManager::RegPrefabHandler(PrefabHandler& prefabHandler, int32_t loadLevel) {
-    if (canLoadLevel >= loadLevel)
-        UpdateOneHandler(&prefabHandler, false);
+    if (m_allowedLevel >= loadLevel)
+        UpdateOneHandler(&prefabHandler, /*isFirstTime=*/false);
     else
-        preWaitPrefabHandlers[loadLevel].emplace_back(&prefabHandler);
+        m_piecesByLoadLevel[loadLevel].emplace_back(&prefabHandler);
 }
 
 void PrefabHandlerManager::StartLoadPrefab(int32_t level) {
-    firstTimeWaitPrefabCount = firstTimeLoadedPrefabCount = 0;
-    canLoadLevel = level;
-    for (auto& [waitsFor, queue] : preWaitPrefabHandlers) {
-        if (waitsFor > level) break;
-        for (const auto& handler : std::exchange(queue, {})) UpdateOneHandler(handler, true);
+    // Start a new count of the pieces for which OnBigWorldFirstTimeLoadFinished has to wait. The calls of
+    // UpdateOneHandler() below add the pieces that begin to load.
+    m_awaitedPieces = 0;
+    m_finishedPieces = 0;
+
+    m_allowedLevel = level;
+    // The map is sorted by load level, so the loop can end at the first level that isn't allowed yet.
+    for (auto& [loadLevel, queue] : m_piecesByLoadLevel) {
+        if (loadLevel > level) break;
+        for (const auto& handler : std::exchange(queue, {})) UpdateOneHandler(handler, /*isFirstTime=*/true);
     }
 }
 
+/// Loads or unloads a piece of the world, depending on its distance from the user. Then schedules the next
+/// check of this distance: the farther the piece, the later.
 void PrefabHandlerManager::UpdateOneHandler(const engine::Ref<PrefabHandler>& handler, bool isFirstTime) {
     if (!handler) return;
     const float distance = handler->UpdateCheckDistance(isFirstTime);
-    const float time = (distance - handler->curPrefabConfig.loadDistance) / MOVE_SPEED;
-    const auto level = std::find_if(updateTimeLevels.begin(), updateTimeLevels.end() - 1,
-                                    [&](float length) { return length >= time; });
-    waitUpdatePrefabHandlers[static_cast<size_t>(level - updateTimeLevels.begin())].push_back(handler);
+
+    // Even at the highest speed, the user needs this many seconds to come so near that the piece must be
+    // loaded.
+    const float secondsToApproach = (distance - handler->curPrefabConfig.loadDistance) / MOVE_SPEED;
+
+    // Choose the shortest interval that is at least as long, or the last one if all are shorter. OnFrame()
+    // checks the distance again when this interval is over.
+    const auto lastInterval = CheckIntervals.end() - 1;
+    const auto interval = std::find_if(CheckIntervals.begin(), lastInterval,
+                                       [&](float seconds) { return seconds >= secondsToApproach; });
+    const auto intervalIndex = static_cast<size_t>(interval - CheckIntervals.begin());
+    m_piecesByInterval[intervalIndex].push_back(handler);
 }
 
 void PrefabHandlerManager::OnFrame() {
     const double now = engine::Application::Get().clock.RealTime();
-    for (size_t i = 0; i < Levels; ++i) {
-        if (now < lastUpdateTimes[i] + updateTimeLevels[i]) continue;
-        lastUpdateTimes[i] = now;
+    for (size_t interval = 0; interval < IntervalCount; ++interval) {
+        const double nextCheck = m_lastChecks[interval] + CheckIntervals[interval];
+        if (now < nextCheck) continue;
+        m_lastChecks[interval] = now;
+
         // Empty the queue first. Pieces that UpdateOneHandler() adds to the same queue again have to wait for
         // its next turn.
-        m_turn.clear();
-        m_turn.swap(waitUpdatePrefabHandlers[i]);
-        for (const auto& handler : m_turn) UpdateOneHandler(handler, false);
+        m_piecesToCheck.clear();
+        m_piecesToCheck.swap(m_piecesByInterval[interval]);
+        for (const auto& handler : m_piecesToCheck) UpdateOneHandler(handler, /*isFirstTime=*/false);
     }
 }
 
 void PrefabHandlerManager::OnPrefabNeedLoad() {
-    if (firstTimeWaitPrefabCount != -1) ++firstTimeWaitPrefabCount;
+    if (m_awaitedPieces != NotCounting) ++m_awaitedPieces;
 }
 
 void PrefabHandlerManager::OnPrefabLoaded() {
-    if (firstTimeWaitPrefabCount == -1 || ++firstTimeLoadedPrefabCount != firstTimeWaitPrefabCount) return;
-    firstTimeWaitPrefabCount = -1;
-    firstTimeLoadedPrefabCount = 0;
+    if (m_awaitedPieces == NotCounting) return;
+    ++m_finishedPieces;
+    const bool haveAllLoaded = m_finishedPieces == m_awaitedPieces;
+    if (!haveAllLoaded) return;
+
+    m_awaitedPieces = NotCounting;
+    m_finishedPieces = 0;
     engine::MessageBus::Get().Post(OnBigWorldFirstTimeLoadFinished);
 }
 

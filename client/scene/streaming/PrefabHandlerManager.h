@@ -32,7 +32,7 @@ public:
     void StartLoadPrefab(int32_t level);
     /// From now on, new pieces of the world wait until the next StartLoadPrefab(). This doesn't affect pieces
     /// whose distance is already being checked.
-    void StopLoadPrefab() { canLoadLevel = -1; }
+    void StopLoadPrefab() { m_allowedLevel = -1; }
 
     // --- Called by the pieces
 
@@ -53,22 +53,27 @@ private:
 
     void UpdateOneHandler(const engine::Ref<PrefabHandler>& handler, bool isFirstTime);
 
-    static constexpr size_t Levels = 7;
+    static constexpr size_t IntervalCount = 7;
     /// Seconds between two checks of the user's distance from a piece of the world. The first value is for
     /// near pieces, the last one for the most distant.
-    static constexpr std::array<float, Levels> updateTimeLevels{0.5f, 1, 2, 5, 10, 15, 20};
+    static constexpr std::array<float, IntervalCount> CheckIntervals{0.5f, 1, 2, 5, 10, 15, 20};
 
-    std::map<int32_t, Queue> preWaitPrefabHandlers;
-    std::array<Queue, Levels> waitUpdatePrefabHandlers;
-    std::array<double, Levels> lastUpdateTimes{};
+    /// Pieces that wait for StartLoadPrefab(), by load level.
+    std::map<int32_t, Queue> m_piecesByLoadLevel;
+    /// The other pieces, and the real time at which their distance was last checked. There is one entry for
+    /// each interval in `CheckIntervals`.
+    std::array<Queue, IntervalCount> m_piecesByInterval;
+    std::array<double, IntervalCount> m_lastChecks{};
     /// The pieces of the world whose distance OnFrame() is checking. This is a member only to reuse its
     /// memory.
-    Queue m_turn;
-    int32_t canLoadLevel = -1;
-    /// `firstTimeWaitPrefabCount`: number of pieces for which OnBigWorldFirstTimeLoadFinished waits, or -1
-    /// before the first StartLoadPrefab() and after the message has been posted.
-    /// `firstTimeLoadedPrefabCount`: how many of these pieces have loaded or failed.
-    int32_t firstTimeWaitPrefabCount = -1, firstTimeLoadedPrefabCount = 0;
+    Queue m_piecesToCheck;
+    /// The highest load level whose new pieces don't have to wait. It's -1 before the first StartLoadPrefab()
+    /// and after StopLoadPrefab().
+    int32_t m_allowedLevel = -1;
+    /// `m_awaitedPieces`: number of pieces for which OnBigWorldFirstTimeLoadFinished waits, or -1 before the
+    /// first StartLoadPrefab() and after the message has been posted. `m_finishedPieces`: how many of these
+    /// pieces have loaded or failed.
+    int32_t m_awaitedPieces = -1, m_finishedPieces = 0;
 };
 
 }  // namespace Telvo::VR::Vask

@@ -9,10 +9,12 @@ void BaseUIEvent::BubbleEvent(const std::string& eventType, engine::SceneObject&
     for (engine::Ref<engine::SceneObject> object = &Owner(); object;) {
         const auto listener = object->GetComponent<APPFramework::Utility::IUIEventListener>();
         bool travelsOn = true;
-        if (listener)
-            engine::CatchAndLog(eventType + " on \"" + object->Name() + "\"",
-                                [&] { travelsOn = listener->OnUIEventListener(eventType, go); });
+        if (listener) {
+            const auto callListener = [&] { travelsOn = listener->OnUIEventListener(eventType, go); };
+            engine::CatchAndLog(eventType + " on \"" + object->Name() + "\"", callListener);
+        }
         if (!travelsOn) {
+            // Log whose event has ended here.
             engine::LogInfo("{0}", go.Name());
             return;
         }

@@ -7,17 +7,26 @@ namespace Telvo::VR::IME::Keyboard {
 using engine::ui::KeyCode;
 
 void AbstractKeyboard::SetActive(bool active) {
-    if (active) _isDone = false;
     _isActive = active;
-    _wasCanceled = !_isDone && !active;
-    if (active) SetCapsLock(false);
+    if (active) {
+        _isDone = false;
+        _wasCanceled = false;
+        SetCapsLock(false);
+    } else {
+        // If FinishInput() hasn't ended the input before, it counts as cancelled.
+        _wasCanceled = !_isDone;
+    }
 }
 
 void AbstractKeyboard::FinishInput(FinishAction action) {
-    const engine::Ref<IVrInputField> field = _inputField;
-    if (_inputField) _inputField->FinishInput();
+    const engine::Ref<IVrInputField> finished = _inputField;
+    if (finished) finished->FinishInput();
+
     // A handler that was called by FinishInput() may have activated another field. Leave that field alone.
-    if (!(_inputField == field.Get())) return;
+    const bool wasReplaced = _inputField != finished.Get();
+    if (wasReplaced) return;
+
+    // After a search, the field stays active.
     if (action == FinishAction::Done) {
         if (_inputField) _inputField->DeactivateInputField();
         _inputField = nullptr;

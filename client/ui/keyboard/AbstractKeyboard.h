@@ -29,6 +29,8 @@ protected:
 
 private:
     engine::Ref<IVrInputField> _inputField;
+    /// `_isDone`: FinishInput() has ended the current input. `_wasCanceled`: the current input has ended
+    /// without that.
     bool _wasCanceled = false, _isDone = false, _isActive = false, _isCapsLock = false;
 };
 

@@ -22,40 +22,56 @@ PinyinKeyboard::~PinyinKeyboard() {
 
 void PinyinKeyboard::ProcessKeyDown(KeyCode code, char32_t c, uint32_t modifiers) {
     if (!TakesKeys()) return;
-    const bool composing = IsComposing();
+
     switch (code) {
+        case KeyCode::CapsLock:
+            SetCapsLock(!IsCapsLock());
+            return;
         case KeyCode::Backspace:
-            if (composing) return DeleteLetter();
+            if (IsComposing()) {
+                DeleteLetter();
+                return;
+            }
+            // The strip can still show words that may follow the last chosen one.
             HideCandidates();
             break;
         case KeyCode::Return:
         case KeyCode::KeypadEnter:
-            if (composing) return FlushBuffer();
+            if (IsComposing()) {
+                FlushBuffer();
+                return;
+            }
             break;
-        case KeyCode::CapsLock:
-            return SetCapsLock(!IsCapsLock());
         default:
             if (u_isalpha(static_cast<UChar32>(c))) {
-                if (_compositionString.size() >= InputMethod::MAX_INPUT_LENGTH) return;
-                _compositionString += c;
-                return Convert();
+                AddLetter(c);
+                return;
             }
-            if (composing) FlushBuffer();
+            // Any other character ends the word. The text field gets the word's letters first.
+            if (IsComposing()) FlushBuffer();
     }
+
+    // This key doesn't belong to a pinyin word, so it goes to the text field.
     KeyPressEvent(code, c, modifiers);
 }
 
-void PinyinKeyboard::Convert() {
-    InputMethod::HandleInput(engine::ToUtf8(_compositionString));
-    if (_candidatePager) _candidatePager->UpdateWords();
+void PinyinKeyboard::AddLetter(char32_t letter) {
+    if (_compositionString.size() >= InputMethod::MAX_INPUT_LENGTH) return;
+    _compositionString += letter;
+    ShowCandidates();
 }
 
 void PinyinKeyboard::DeleteLetter() {
     _compositionString.pop_back();
     if (IsComposing())
-        Convert();
+        ShowCandidates();
     else
         HideCandidates();
+}
+
+void PinyinKeyboard::ShowCandidates() {
+    InputMethod::HandleInput(engine::ToUtf8(_compositionString));
+    if (_candidatePager) _candidatePager->UpdateWords();
 }
 
 void PinyinKeyboard::HideCandidates() {
@@ -69,10 +85,14 @@ void PinyinKeyboard::FlushBuffer() {
 }
 
 void PinyinKeyboard::OnCandidateClick(std::shared_ptr<const CandidateInfo> candidate) {
+    // Type the word instead of the letters that it stands for.
     _compositionString.erase(0, std::max(candidate->MatchLength, 0));
     InputSequence(candidate->Word);
-    if (!InputMethod::HandleSelection(engine::ToUtf8(_compositionString), candidate->PageNumber,
-                                      candidate->IndexInPage))
+
+    // Offer words for the remaining letters or, if there are none, words that may come next.
+    const bool hasResult = InputMethod::HandleSelection(engine::ToUtf8(_compositionString),
+                                                        candidate->PageNumber, candidate->IndexInPage);
+    if (!hasResult)
         HideCandidates();
     else if (_candidatePager)
         _candidatePager->UpdateWords();
@@ -81,7 +101,10 @@ void PinyinKeyboard::OnCandidateClick(std::shared_ptr<const CandidateInfo> candi
 void PinyinKeyboard::InputSequence(const std::string& input) { TypeCharacters(engine::ToCodePoints(input)); }
 
 void PinyinKeyboard::SetActive(bool active) {
-    if (!active && IsActive()) FlushBuffer();
+    // When the keyboard is hidden or the language changes, the text field keeps the letters typed so far.
+    const bool isEnding = IsActive() && !active;
+    if (isEnding) FlushBuffer();
+
     AbstractKeyboard::SetActive(active);
 }
 

@@ -29,10 +29,14 @@ public:
 
 private:
     void OnCandidateClick(std::shared_ptr<const CandidateInfo> candidate);
-    void Convert();
+    /// The next two functions change the collected letters, and show the words for them.
+    void AddLetter(char32_t letter);
     void DeleteLetter();
+    /// Finds words for the collected letters, and shows them in the candidate strip.
+    void ShowCandidates();
     void HideCandidates();
 
+    /// The collected letters, which the user hasn't turned into words yet.
     std::u32string _compositionString;
     engine::Ref<ICandidatePager> _candidatePager;
 };

@@ -10,7 +10,8 @@
 namespace Telvo::VR::IME::Keyboard {
 
 void VRKeyboard::OnCreated() {
-    if (Instance && !(Instance == this)) {
+    const bool hasOtherKeyboard = Instance && Instance != this;
+    if (hasOtherKeyboard) {
         engine::LogError("VRKeyboard already exists.");
         Owner().Destroy();
         return;
@@ -27,18 +28,20 @@ void VRKeyboard::OnFrame() {
 }
 
 void VRKeyboard::UpdateInputMethod() {
-    const bool ready = InputMethod::IsReady();
-    if (_imType != SupportedInputMethod::PINYIN || m_engineReady == ready) return;
-    m_engineReady = ready;
-    if (ready)
+    // Only a keyboard for Chinese depends on the engine.
+    if (_imType != SupportedInputMethod::PINYIN) return;
+
+    const bool isReady = InputMethod::IsReady();
+    if (m_wasEngineReady == isReady) return;
+    m_wasEngineReady = isReady;
+
+    if (isReady) {
         Impl->ActivePinyin();
-    else
+        if (_ImSwitchKey) _ImSwitchKey->EnableKey();
+    } else {
         Impl->ActiveEnglish();
-    if (!_ImSwitchKey) return;
-    if (ready)
-        _ImSwitchKey->EnableKey();
-    else
-        _ImSwitchKey->DisableKey();
+        if (_ImSwitchKey) _ImSwitchKey->DisableKey();
+    }
 }
 
 bool VRKeyboard::IsKeyboardVisible() const { return _keyboardCanvas && _keyboardCanvas->ActiveInHierarchy(); }

@@ -60,6 +60,7 @@ public:
                          (_imType, _keyboardCanvas, _candidatePager, _ImSwitchKey))
 
 private:
+    /// Switches to Chinese when the input method's engine has started, and to English while it isn't running.
     void UpdateInputMethod();
 
     SupportedInputMethod _imType = SupportedInputMethod::PINYIN;
@@ -70,7 +71,7 @@ private:
     /// Null only if there already was another keyboard when this one was created.
     std::unique_ptr<VRKeyboardImpl> Impl;
     /// Whether the input method's engine was ready in the last frame. Empty before the first frame.
-    std::optional<bool> m_engineReady;
+    std::optional<bool> m_wasEngineReady;
 };
 
 }  // namespace Telvo::VR::IME::Keyboard

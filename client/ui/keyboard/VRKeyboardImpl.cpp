@@ -19,10 +19,12 @@ void VRKeyboardImpl::ActiveEnglish() { SwitchTo(_enKeyboard, _zhKeyboard, Suppor
 
 void VRKeyboardImpl::ActivePinyin() { SwitchTo(_zhKeyboard, _enKeyboard, SupportedInputMethod::PINYIN); }
 
-void VRKeyboardImpl::SwitchTo(AbstractKeyboard& next, AbstractKeyboard& last, SupportedInputMethod method) {
-    last.SetActive(false);
+void VRKeyboardImpl::SwitchTo(AbstractKeyboard& next, AbstractKeyboard& previous,
+                              SupportedInputMethod method) {
+    previous.SetActive(false);
     next.SetActive(true);
     next.SetInputField(_inputField.Get());
+
     _imType = method;
     _currentActiveKeyboard = &next;
     KeyboardEventListeners::IMSwitchListeners.Raise(method);
@@ -44,7 +46,9 @@ SupportedInputMethod VRKeyboardImpl::GetCurrentInputMethod() const {
 
 void VRKeyboardImpl::SetInputField(IVrInputField* inputField) {
     if (!_currentActiveKeyboard) return;
-    if (!(_inputField == inputField)) {
+
+    const bool isOtherField = _inputField != inputField;
+    if (isOtherField) {
         // Pinyin letters that the user hasn't turned into words yet belong to the old field. Send them before
         // that field is deactivated.
         _zhKeyboard.FlushBuffer();
@@ -74,8 +78,11 @@ void VRKeyboardImpl::SetActive(bool active) {
 
 void VRKeyboardImpl::Update() {
     if (!_currentActiveKeyboard) return;
+
     const IVrInputField* field = GetInputField();
-    if (!field || (_keyboardController.IsKeyboardVisible() && !field->IsInteractive())) SetActive(false);
+    // The field may have been deactivated or disabled while the user was typing.
+    const bool takesNoInput = !field || (_keyboardController.IsKeyboardVisible() && !field->IsInteractive());
+    if (takesNoInput) SetActive(false);
 }
 
 // --- Typing
@@ -98,19 +105,25 @@ void VRKeyboardImpl::ClearInput() {
 
 void VRKeyboardImpl::FinishInput(FinishAction action) {
     if (!_currentActiveKeyboard) return;
+
     // First send the pinyin letters that the user hasn't turned into words yet, so that the text for
     // OnEndInput contains them.
     if (_zhKeyboard.IsComposing()) _zhKeyboard.FlushBuffer();
-    const engine::Ref<IVrInputField> field = _inputField;
-    const std::string text = field ? field->TextValue() : "";
-    if (field) _keyboardController.OnEndEdit(text);
-    // A handler of OnEndInput may have activated another field, which has to stay active.
-    if (field && !(_inputField == field.Get()))
-        field->FinishInput();
+
+    const engine::Ref<IVrInputField> finished = _inputField;
+    if (finished) _keyboardController.OnEndEdit(finished->TextValue());
+
+    // A handler of OnEndInput may have activated another field. That one has to stay active, so finish only
+    // the old field, and not the input of the keyboard.
+    const bool wasReplaced = finished && _inputField != finished.Get();
+    if (wasReplaced)
+        finished->FinishInput();
     else
         _currentActiveKeyboard->FinishInput(action);
-    const bool goesOn = _inputField && !(_inputField == field.Get());
-    if (action == FinishAction::Done && !goesOn) SetActive(false);
+
+    // Handlers of FinishInput() may have activated another field, too. The user goes on typing there.
+    const bool hasOtherField = _inputField && _inputField != finished.Get();
+    if (action == FinishAction::Done && !hasOtherField) SetActive(false);
 }
 
 }  // namespace Telvo::VR::IME::Keyboard

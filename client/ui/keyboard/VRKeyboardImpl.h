@@ -40,7 +40,8 @@ public:
     void Update();
 
 private:
-    void SwitchTo(AbstractKeyboard& next, AbstractKeyboard& last, SupportedInputMethod method);
+    /// Replaces the keyboard `previous` by `next`, which is the one for `method`.
+    void SwitchTo(AbstractKeyboard& next, AbstractKeyboard& previous, SupportedInputMethod method);
 
     IKeyboardController& _keyboardController;
     IKeyboard* _currentActiveKeyboard = nullptr;

@@ -30,7 +30,9 @@ public:
     int Count() const override { return static_cast<int>(entries.size()); }
     engine::Payload At(int index) const override {
         const T& entry = entries[static_cast<size_t>(index)];
-        if constexpr (requires { typename T::element_type; })
+        // Only smart pointers have an `element_type`.
+        constexpr bool IsPointer = requires { typename T::element_type; };
+        if constexpr (IsPointer)
             if (!entry) return {};
         return entry;
     }

@@ -2,9 +2,9 @@
 
 namespace Telvo::Zuzi::QEL::UI {
 
-void DynamicInfinityItem::SetDRect(std::optional<DynamicRect> place) {
-    mDRect = place;
-    Owner().SetActive(place.has_value());
+void DynamicInfinityItem::SetDRect(std::optional<DynamicRect> rect) {
+    mDRect = rect;
+    Owner().SetActive(rect.has_value());
 }
 
 void DynamicInfinityItem::SetData(const engine::Payload& data) {

@@ -30,7 +30,7 @@ public:
     /// Returns the position of the entry that this view shows. Empty while the view is hidden because there
     /// is no entry for it.
     const std::optional<DynamicRect>& DRect() const { return mDRect; }
-    void SetDRect(std::optional<DynamicRect> place);
+    void SetDRect(std::optional<DynamicRect> rect);
 
     /// Shows another entry. Does nothing if `data` is empty.
     void SetData(const engine::Payload& data);

@@ -32,25 +32,25 @@ public:
     /// has an effect.
     virtual void InitRendererList(DynamicInfinityItem::Handler OnSelect,
                                   DynamicInfinityItem::Handler OnUpdate, engine::Delegate<void()> callback);
-    bool HasInited() const { return mHasInited; }
+    bool HasInited() const { return m_isReady; }
 
     /// Shows these entries instead of the current ones. A vertical list returns to its beginning. Call this
     /// only after InitRendererList() has created the item views.
-    void SetDataProvider(std::shared_ptr<DataProvider> datas);
-    const std::shared_ptr<DataProvider>& GetDataProvider() const { return mDataProviders; }
+    void SetDataProvider(std::shared_ptr<DataProvider> entries);
+    const std::shared_ptr<DataProvider>& GetDataProvider() const { return m_entries; }
     /// Updates the list. Call this after the entries have changed.
     void RefreshDataProvider();
 
     /// Stops scrolling. A vertical list also returns to its beginning.
     void Reposition();
-    // The next four functions scroll to an entry within `delay` seconds. The entry is given by its index, or
-    // it's the first one that equals `target`.
-    virtual void LocateRenderItemAtTarget(const engine::Payload& target, float delay);
-    virtual void LocateRenderItemAtIndexOld(int index, float delay);
-    virtual void LocateRenderItemAtIndex(int index, float delay);
+    // The next four functions scroll to an entry within this many seconds. The entry is given by its index,
+    // or it's the first one that equals `target`.
+    virtual void LocateRenderItemAtTarget(const engine::Payload& target, float seconds);
+    virtual void LocateRenderItemAtIndexOld(int index, float seconds);
+    virtual void LocateRenderItemAtIndex(int index, float seconds);
     /// Unlike the three functions above, logs an error if there is no such entry, instead of throwing an
     /// exception. In a vertical list, scrolls until the entry is near the bottom of the viewport.
-    virtual void LocateRenderItemAtIndex(const engine::Payload& target, float delay);
+    virtual void LocateRenderItemAtIndex(const engine::Payload& target, float seconds);
     engine::Vector2 GetMaxScrollPosition() const;
 
     /// Adapts the width of the items to that of the content. Call this after the content's size has changed.
@@ -61,7 +61,7 @@ public:
     float GetScaledCellSizeX() const;
     float GetScaledBlockSizeX() const { return GetScaledCellSizeX() + SpacingSize.x; }
 
-    void OnCreated() override { IsMonoIni = true; }
+    void OnCreated() override { m_isCreated = true; }
     /// Shows the entries that are visible now. Runs after the scroll view has moved the content in this
     /// frame.
     void OnAfterFrame() override;
@@ -77,11 +77,15 @@ private:
     // is hidden. They end when the list is destroyed.
     static engine::Task<> Prepare(Self self, DynamicInfinityItem::Handler OnSelect,
                                   DynamicInfinityItem::Handler OnUpdate, engine::Delegate<void()> callback);
-    static engine::Task<> AnimateScroll(Self self, engine::Vector2 target, float delay);
+    static engine::Task<> AnimateScroll(Self self, engine::Vector2 target, float duration);
 
     void ReadSizes();
+    /// Returns the scroll view that the list's template names; by default, that of the viewport.
+    engine::Maybe<engine::ui::ScrollView> FindScrollView(const engine::SceneObject& viewport) const;
+    /// Creates the item views that are missing for the current size of the viewport.
     void MakeItems(const DynamicInfinityItem::Handler& OnSelect,
                    const DynamicInfinityItem::Handler& OnUpdate);
+    engine::Maybe<DynamicInfinityItem> MakeItem() const;
     void UpdateViewportSize();
     void PlaceItem(DynamicInfinityItem& item, int index) const;
 
@@ -91,32 +95,40 @@ private:
     DynamicRect EntryRect(int index) const;
     /// Returns the visible area, in the coordinates of DynamicRect.
     engine::Rectangle VisibleRect() const;
-    void ShowEntry(int index, const engine::Rectangle& mask);
+    void ShowVisibleEntries(const engine::Rectangle& visibleArea);
+    void ShowEntry(int index, const engine::Rectangle& visibleArea);
     bool IsShown(int index) const;
 
-    int Count() const { return mDataProviders ? mDataProviders->Count() : 0; }
+    int Count() const { return m_entries ? m_entries->Count() : 0; }
     /// Returns the component of `size` in the direction of scrolling.
     float ScrollAxisLength(engine::Vector2 size) const { return isHorizontal ? size.x : size.y; }
-    float BlockLength() const { return ScrollAxisLength(CellSize + SpacingSize); }
+    /// Returns the distance from the beginning of a line to that of the next one.
+    float LineDistance() const { return ScrollAxisLength(CellSize + SpacingSize); }
     engine::RectangleTransform& Content() const;
     /// Returns how far the list has scrolled from its beginning. Positive in vertical and in horizontal
     /// lists.
     float ScrollOffset() const;
     /// Returns the content's position for this scroll distance, limited to the two ends of the list.
     engine::Vector2 PositionAt(float scrolled) const;
-    void ScrollTo(float scrolled, float delay);
+    void ScrollTo(float scrolled, float seconds);
     void CheckIndex(int index) const;
 
-    bool IsMonoIni = false, mHasInited = false, m_initStarted = false;
-    int mRendererCount = 0;
+    /// `m_isCreated`: whether OnCreated() has run. `m_isReady`: whether the item views exist.
+    /// `m_initStarted`: whether InitRendererList() has been called.
+    bool m_isCreated = false, m_isReady = false, m_initStarted = false;
+    /// Number of item views that the viewport needs: as many lines as fit into it, plus one.
+    int m_neededViews = 0;
     /// Number of entries that the content has room for.
-    int m_placeCount = 0;
-    engine::Vector2 mMaskSize, ContentSize;
-    engine::Ref<engine::ui::ScrollView> mScrollRect;
-    engine::Ref<engine::RectangleTransform> mRectTransformContainer;
-    std::vector<engine::Ref<DynamicInfinityItem>> mList_items;
-    std::shared_ptr<DataProvider> mDataProviders;
-    engine::TaskHandle m_Coroutine;
+    int m_laidOutCount = 0;
+    /// Sizes of the viewport and of the content.
+    engine::Vector2 m_viewportSize, m_contentSize;
+    engine::Ref<engine::ui::ScrollView> m_scrollView;
+    /// The rectangle of the content. Null until the list has been set up.
+    engine::Ref<engine::RectangleTransform> m_content;
+    std::vector<engine::Ref<DynamicInfinityItem>> m_itemViews;
+    std::shared_ptr<DataProvider> m_entries;
+    /// The task that scrolls to an entry.
+    engine::TaskHandle m_scrollTask;
 };
 
 }  // namespace Telvo::Zuzi::QEL::UI

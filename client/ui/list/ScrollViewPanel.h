@@ -13,7 +13,8 @@ public:
 
     void SetParam(Renderer& dlist, engine::SceneObject& item, bool isHorizontal, float cellSizeX,
                   float cellSizeY, float spacingSizeX, float spacingSizeY, int rowCount) {
-        SetParam(dlist, item, isHorizontal, cellSizeX, cellSizeY, spacingSizeX, spacingSizeY, 0, 0, rowCount);
+        SetParam(dlist, item, isHorizontal, cellSizeX, cellSizeY, spacingSizeX, spacingSizeY,
+                 /*topPadding=*/0, /*leftPadding=*/0, rowCount);
     }
     void SetParam(Renderer& dlist, engine::SceneObject& item, bool isHorizontal, float cellSizeX,
                   float cellSizeY, float spacingSizeX, float spacingSizeY, float topPadding,

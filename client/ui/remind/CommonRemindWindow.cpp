@@ -19,16 +19,21 @@ void Show(const auto& part, bool shown) {
 }
 
 engine::Ref<RichLabel> LabelOf(const engine::Ref<Button>& button) {
-    return button ? button->Owner().GetComponentBelow<RichLabel>(true) : nullptr;
+    return button ? button->Owner().GetComponentBelow<RichLabel>(/*withInactive=*/true) : nullptr;
 }
 
+/// Sets the text of a button: `text` or, if that is empty, the client's text for `defaultKey`. If the button
+/// has no rich `label`, a plain one shows the text.
 void SetButtonText(const engine::Ref<Button>& button, const engine::Ref<RichLabel>& label,
-                   const std::string& text, const char* usual) {
-    const std::string shown = text.empty() ? MetaCore::Lang::Instance().FormatString(usual) : text;
-    if (label)
+                   const std::string& text, const char* defaultKey) {
+    const std::string shown = text.empty() ? MetaCore::Lang::Instance().FormatString(defaultKey) : text;
+    if (label) {
         label->SetText(shown);
-    else if (const auto plain = button ? button->Owner().GetComponentBelow<Label>(true) : nullptr)
-        plain->SetText(shown);
+        return;
+    }
+    if (!button) return;
+    const auto plainLabel = button->Owner().GetComponentBelow<Label>(/*withInactive=*/true);
+    if (plainLabel) plainLabel->SetText(shown);
 }
 
 }  // namespace
@@ -43,10 +48,12 @@ void CommonRemindWindow::Init(const std::string& titleText, const std::string& c
                               const std::string& confirmTxt, RemindWindowColor /*remindWindowColor*/) {
     if (title) title->SetText(titleText);
     ShowMessage(contentText);
+
     if (!cancelBtnTxt || !confirmBtnTxt) engine::LogError("{0}: a button has no RichLabel", Owner().Name());
     SetButtonText(cancelBtn, cancelBtnTxt, cancelTxt, "cancel");
     SetButtonText(confirmBtn, confirmBtnTxt, confirmTxt, "confirm");
     ApplyType(type, contentText);
+
     if (!closeBtn) return;
     // Remove the handler before adding it: Init() may be called several times, but a click must call the
     // handler only once.
@@ -60,16 +67,25 @@ void CommonRemindWindow::Cancel() {
 }
 
 void CommonRemindWindow::ApplyType(RemindWindowType type, const std::string& text) {
-    const bool one = type == RemindWindowType::OneChoosen,
-               box = type == RemindWindowType::TwoChoosenWithCheckBox;
-    const bool two = box || type == RemindWindowType::TwoChoosen;
-    if (one || type == RemindWindowType::NoneChoosen) Show(closeBtn, false);
-    Show(cancelBtn, two);
-    Show(confirmBtn, one || two);
-    if (one && confirmBtn) confirmBtn->Transform().SetLocalPosition({});
-    if (!box) return;
-    if (const auto label = checkBoxContent ? checkBoxContent->GetComponentBelow<Label>(true) : nullptr)
-        label->SetText(text);
+    const bool hasNoButton = type == RemindWindowType::NoneChoosen;
+    const bool hasOneButton = type == RemindWindowType::OneChoosen;
+    const bool hasCheckBox = type == RemindWindowType::TwoChoosenWithCheckBox;
+    const bool hasTwoButtons = hasCheckBox || type == RemindWindowType::TwoChoosen;
+
+    if (hasNoButton || hasOneButton) Show(closeBtn, false);
+    Show(cancelBtn, hasTwoButtons);
+    Show(confirmBtn, hasOneButton || hasTwoButtons);
+    // Centre the confirm button if it's the only one.
+    if (hasOneButton && confirmBtn) confirmBtn->Transform().SetLocalPosition({});
+
+    if (hasCheckBox) ShowCheckBox(text);
+}
+
+/// Shows the row with the check box, and the message in it instead of in its usual label.
+void CommonRemindWindow::ShowCheckBox(const std::string& text) {
+    const auto label =
+        checkBoxContent ? checkBoxContent->GetComponentBelow<Label>(/*withInactive=*/true) : nullptr;
+    if (label) label->SetText(text);
     Show(content, false);
     Show(contentTxtmeshpro, false);
     if (checkBoxContent) checkBoxContent->SetActive(true);
@@ -82,7 +98,9 @@ void CommonRemindWindow::ShowMessage(const std::string& text) {
         if (content) content->SetText(text);
         return;
     }
+
     contentTxtmeshpro->SetText(text);
+    // Hide the message until LayOutMessage() has positioned it.
     contentTxtmeshpro->SetColour(engine::Colour::Clear());
     // Start this task on the application object: if the window is deactivated before the frame ends, its own
     // tasks are stopped.
@@ -95,9 +113,10 @@ engine::Task<> CommonRemindWindow::LayOutMessage(engine::Ref<RichLabel> label) {
     constexpr float Width = 840;
     co_await engine::EndOfFrame();
     if (!label) co_return;
-    engine::RectangleTransform& place = label->Rectangle();
-    place.SetLocalPosition({-Width / 2, place.LocalPosition().y, 0});
-    place.SetWidth(Width);
+
+    engine::RectangleTransform& rectangle = label->Rectangle();
+    rectangle.SetLocalPosition({-Width / 2, rectangle.LocalPosition().y, 0});
+    rectangle.SetWidth(Width);
     label->SetAlignment(engine::ui::TextAlignment::UpperCentre);
     label->SetColour(engine::Colour::White());
 }
@@ -112,13 +131,16 @@ void CommonRemindWindow::SetTimer(uint64_t myTime) {
     m_countDown = App::Instance()->StartTask(CountDown(this));
 }
 
+/// Shows the remaining time and updates it once a second, until it's 0 or the window is destroyed.
 engine::Task<> CommonRemindWindow::CountDown(engine::Ref<CommonRemindWindow> window) {
     while (window) {
-        const uint64_t left = window->remainTime;
-        if (window->remainTimeTxt)
-            window->remainTimeTxt->SetText(
-                engine::Format("剩余{0}解禁", MetaCore::Utils::FormatTime(static_cast<int64_t>(left))));
-        if (left == 0) co_return;
+        const uint64_t seconds = window->remainTime;
+        if (window->remainTimeTxt) {
+            const std::string time = MetaCore::Utils::FormatTime(static_cast<int64_t>(seconds));
+            window->remainTimeTxt->SetText(engine::Format("剩余{0}解禁", time));
+        }
+        if (seconds == 0) co_return;
+
         co_await engine::Seconds(1);
         if (window && window->remainTime > 0) --window->remainTime;
     }

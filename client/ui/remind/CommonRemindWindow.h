@@ -74,9 +74,12 @@ public:
 
 private:
     void ShowMessage(const std::string& text);
+    /// Shows the buttons for this type of window and, if it has a check box, the message `text` beside it.
     void ApplyType(RemindWindowType type, const std::string& text);
+    void ShowCheckBox(const std::string& text);
     static engine::Task<> LayOutMessage(engine::Ref<engine::ui::RichLabel> label);
     static engine::Task<> CountDown(engine::Ref<CommonRemindWindow> window);
+    /// Does the same as a click on the cancel button.
     void Cancel();
 
     engine::TaskHandle m_countDown;

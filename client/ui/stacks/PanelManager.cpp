@@ -17,20 +17,29 @@ void PanelManager::HidePanel(BaseUI* view) {
 void PanelManager::BackPanel(BaseUI* view) {
     m_panels.RemoveDestroyed();
     if (!view) return;
-    const bool current = m_currentPanel == view;
+
+    const bool wasOpenedLast = m_currentPanel == view;
     m_panels.Remove(*view);
     ViewStack::Hide(*view);
-    if (!current || m_panels.Empty()) return;
-    m_currentPanel = nullptr;
-    OpenPanel(m_panels.Top());
+
+    // Go back to the panel that was opened before this one.
+    const bool goesBack = wasOpenedLast && !m_panels.Empty();
+    if (goesBack) {
+        // Hiding `view` may have destroyed that panel. Then there is no current panel.
+        m_currentPanel = nullptr;
+        OpenPanel(m_panels.Top());
+    }
 }
 
 void PanelManager::CloseAll() {
     for (const engine::Ref<BaseUI>& view : m_panels.TakeAll()) {
-        if (!view)
+        if (!view) {
             engine::LogError("PanelManager CloseAll Error, Panel is null!");
-        else if (!m_panels.Has(*view))
-            ViewStack::Hide(*view);
+            continue;
+        }
+        // Hiding one panel may have made other code open another one again, which stays open.
+        const bool isOpenAgain = m_panels.Has(*view);
+        if (!isOpenAgain) ViewStack::Hide(*view);
     }
 }
 

@@ -20,6 +20,7 @@ public:
 private:
     engine::Ref<engine::Transform> _root;
     ViewStack m_panels;
+    /// The panel that was opened last.
     engine::Ref<BaseUI> m_currentPanel;
 };
 

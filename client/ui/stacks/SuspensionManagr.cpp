@@ -22,21 +22,29 @@ void SuspensionManagr::OpenWindow(BaseUI* view, const engine::Delegate<void(Base
 
 void SuspensionManagr::Hide(BaseUI* view) {
     if (!view) return;
-    bool next = m_views.RemoveDestroyedTops();
-    if (m_views.Top() == view) {
+
+    const bool hadDestroyedTops = m_views.RemoveDestroyedTops();
+    const bool wasTop = m_views.Top() == view;
+    if (wasTop) {
         m_views.Pop();
         m_views.RemoveDestroyedTops();
         ViewStack::Hide(*view);
-        next = true;
     } else if (!m_views.Empty()) {
+        // The view stays in the stack, and appears again once it's on top.
         ViewStack::Hide(*view);
     }
-    if (BaseUI* top = next ? m_views.Top() : nullptr) top->Owner().SetActive(true);
+
+    const bool hasNewTop = hadDestroyedTops || wasTop;
+    if (!hasNewTop) return;
+    if (BaseUI* top = m_views.Top()) top->Owner().SetActive(true);
 }
 
 void SuspensionManagr::CloseAll() {
     for (const engine::Ref<BaseUI>& view : std::views::reverse(m_views.TakeAll())) {
-        if (view && !m_views.Has(*view)) ViewStack::Hide(*view);
+        if (!view) continue;
+        // Hiding one view may have made other code open another one again, which stays open.
+        const bool isOpenAgain = m_views.Has(*view);
+        if (!isOpenAgain) ViewStack::Hide(*view);
     }
 }
 

@@ -25,8 +25,10 @@ void ViewStack::RemoveDestroyed() {
 void ViewStack::Show(BaseUI& view, const engine::Ref<engine::Transform>& layer) {
     engine::SceneObject& object = view.Owner();
     if (layer) {
-        if (object.Parent() != &layer->Owner()) object.SetParent(&layer->Owner(), false);
-        object.SetSiblingIndex(SIZE_MAX);
+        if (object.Parent() != &layer->Owner()) object.SetParent(&layer->Owner(), /*keepWorld=*/false);
+        // The last child is drawn in front of the others.
+        constexpr size_t Last = SIZE_MAX;
+        object.SetSiblingIndex(Last);
     }
     object.SetActive(true);
 }

@@ -30,27 +30,40 @@ void WindowManager::OpenWindow(BaseUI* view, const engine::Delegate<void(BaseUI&
 
 void WindowManager::HideWindow(BaseUI* view) {
     if (!view) return;
-    bool next = m_windows.RemoveDestroyedTops();
-    bool changed = next;
-    if (m_windows.Top() == view) {
+
+    // Windows may have been destroyed without being closed. Remove their entries, so that Top() returns a
+    // window that still exists.
+    const bool hadDestroyedTops = m_windows.RemoveDestroyedTops();
+    const bool wasTop = m_windows.Top() == view;
+    bool wasBelowTop = false;
+    if (wasTop) {
         m_windows.Pop();
         m_windows.RemoveDestroyedTops();
         Hide(*view);
-        next = changed = true;
     } else if (!m_windows.Empty()) {
+        // Also hide a window that isn't in the stack.
         Hide(*view);
-        changed |= InStack(*view) && m_windows.Remove(*view);
+        wasBelowTop = InStack(*view);
+        if (wasBelowTop) m_windows.Remove(*view);
     }
-    if (BaseUI* top = next ? m_windows.Top() : nullptr) top->Owner().SetActive(true);
-    if (changed) OnWindowCountUpdate();
+
+    // Show the window that is on top now, because the one above may have hidden it.
+    const bool hasNewTop = hadDestroyedTops || wasTop;
+    if (hasNewTop) {
+        if (BaseUI* newTop = m_windows.Top()) newTop->Owner().SetActive(true);
+    }
+    if (hasNewTop || wasBelowTop) OnWindowCountUpdate();
 }
 
 void WindowManager::CloseAll() {
     for (const engine::Ref<BaseUI>& view : std::views::reverse(m_windows.TakeAll())) {
-        if (!view)
+        if (!view) {
             engine::LogError("@WindowManager CloseAll Error, window is null!");
-        else if (!m_windows.Has(*view))
-            ViewStack::Hide(*view);
+            continue;
+        }
+        // Hiding one window may have made other code open another one again, which stays open.
+        const bool isOpenAgain = m_windows.Has(*view);
+        if (!isOpenAgain) ViewStack::Hide(*view);
     }
     OnWindowCountUpdate();
 }
@@ -70,9 +83,11 @@ void WindowManager::Hide(BaseUI& view) {
 
 // --- Updates after a change of the stack
 
+/// Updates the backdrop and the drawing order.
 void WindowManager::OnWindowCountUpdate() {
     const auto backdrop = _root ? _root->GetComponent<engine::ui::Image>() : nullptr;
     if (backdrop && App::Platform() != App::VR) {
+        // `hasModel` tells whether the window wants a backdrop.
         const BaseUI* top = m_windows.Top();
         backdrop->SetEnabled(top && top->hasModel);
     }
@@ -80,16 +95,17 @@ void WindowManager::OnWindowCountUpdate() {
 }
 
 void WindowManager::SortRenderLayer() {
-    // If several windows have the same layer, the one that was opened last goes on top.
+    std::vector<const BaseUI*> windows;
     for (const engine::Ref<BaseUI>& view : m_windows.All()) {
-        if (!view) continue;
-        const auto place = std::upper_bound(
-            m_sorted.begin(), m_sorted.end(), view->windowConf.layer,
-            [](int32_t layer, const BaseUI* other) { return layer < other->windowConf.layer; });
-        m_sorted.insert(place, view.Get());
+        if (view) windows.push_back(view.Get());
     }
-    for (const BaseUI* view : m_sorted) view->Owner().SetSiblingIndex(SIZE_MAX);
-    m_sorted.clear();
+    // If several windows have the same layer, the one that was opened last stays on top.
+    const auto layerOf = [](const BaseUI* window) { return window->windowConf.layer; };
+    std::ranges::stable_sort(windows, {}, layerOf);
+
+    // Each window becomes the last child in turn. Later children are drawn over earlier ones.
+    constexpr size_t Last = SIZE_MAX;
+    for (const BaseUI* window : windows) window->Owner().SetSiblingIndex(Last);
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

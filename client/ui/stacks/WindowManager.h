@@ -42,8 +42,6 @@ private:
 
     engine::Ref<engine::Transform> _root;
     ViewStack m_windows;
-    /// Buffer of SortRenderLayer(), kept to avoid an allocation in each call.
-    std::vector<BaseUI*> m_sorted;
 };
 
 }  // namespace Telvo::Zuzi::QEL::UI

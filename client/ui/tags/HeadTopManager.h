@@ -6,6 +6,8 @@
 namespace Telvo::Zuzi::QEL::UI {
 
 class NameTag;
+struct CameraView;
+struct ScreenArea;
 
 /// The kinds of tags above heads: names, effects that end by themselves, and tags that mark friends.
 BOOST_DEFINE_ENUM_CLASS(HeadTopShowType, Name, Effect, Firend)
@@ -69,14 +71,20 @@ public:
                          (), ())
 
 private:
+    /// Adds the tag `go` to those that are placed every frame. Returns false if it's one of them already.
     bool Register(Transform& anchor, SceneObject& go, engine::Vector3 offset, float distance);
     void ShowEffect(Transform& anchor, SceneObject& go);
-    engine::Camera* Eye();
+    /// Makes sure that `PlayerThird` is a camera in use, and returns it. Null if there is no camera.
+    engine::Camera* UpdateCamera();
     void PlaceTags();
+    /// Places a tag and turns it to the camera, or hides it if it's out of view or too far away. Adds the
+    /// area that a name covers to `names`.
+    void PlaceTag(const engine::Ref<SceneObject>& tag, const CameraView& view,
+                  std::vector<ScreenArea>& names);
 
-    /// Buffers of PlaceTags(). `m_tagsToPlace`: all tags. `desgame`: tags that have been destroyed, or
-    /// whose anchors have.
-    std::vector<engine::Ref<SceneObject>> m_tagsToPlace, desgame;
+    /// Buffers of PlaceTags(). `m_tagsToPlace`: all tags. `m_destroyedTags`: tags that have been destroyed,
+    /// or whose anchors have.
+    std::vector<engine::Ref<SceneObject>> m_tagsToPlace, m_destroyedTags;
 };
 
 }  // namespace Telvo::Zuzi::QEL::UI

@@ -15,22 +15,27 @@ namespace {
 /// Returns the width of the text in a single line, regardless of the label's size.
 float WidthOf(const Label& label, std::string_view text) {
     static engine::ui::TextLayout& layout = *new engine::ui::TextLayout;
-    engine::ui::TextSettings settings = label.Settings({});
+    engine::ui::TextSettings settings = label.Settings(/*extents=*/{});
     settings.wrap = false;
     return layout.Measure(text, settings).x;
 }
 
 /// Returns the name as a single line of at most 64 characters, without invisible characters.
 std::u32string CleanName(const std::string& name) {
-    constexpr size_t Most = 64;
+    constexpr size_t MaxCharacters = 64;
     std::u32string text;
     for (const char32_t character : engine::ToCodePoints(name)) {
         const auto code = static_cast<UChar32>(character);
-        const bool space = u_isUWhiteSpace(code);
-        if (space ? text.empty() : u_isISOControl(code) || u_charType(code) == U_FORMAT_CHAR) continue;
-        text += space ? U' ' : character;
-        if (text.size() == Most) break;
+        // Some control characters also count as white space, such as line breaks. They become spaces.
+        const bool isSpace = u_isUWhiteSpace(code);
+        const bool isLeadingSpace = isSpace && text.empty();
+        const bool isInvisible = !isSpace && (u_isISOControl(code) || u_charType(code) == U_FORMAT_CHAR);
+        if (isLeadingSpace || isInvisible) continue;
+
+        text += isSpace ? U' ' : character;
+        if (text.size() == MaxCharacters) break;
     }
+
     while (!text.empty() && text.back() == U' ') text.pop_back();
     return text;
 }
@@ -41,11 +46,44 @@ std::string TruncateToWidth(const Label& label, std::u32string text, float width
     std::string shown = engine::ToUtf8(text);
     while (text.size() > 1 && WidthOf(label, shown) > width) {
         text.pop_back();
+        // Leave no space and no combining character, such as an accent, in front of the "…".
         while (text.size() > 1 && (text.back() == U' ' || u_getCombiningClass(UChar32(text.back())) != 0))
             text.pop_back();
         shown = engine::ToUtf8(text) + "…";
     }
     return shown;
+}
+
+/// Returns the first letter of the name in upper case. Empty if the name is empty.
+std::string InitialOf(const std::u32string& name) {
+    if (name.empty()) return "";
+    const auto initial = static_cast<char32_t>(u_toupper(static_cast<UChar32>(name.front())));
+    return engine::ToUtf8(std::u32string(1, initial));
+}
+
+/// Returns the font size in metres that a name has at this depth. `zoom`: the camera's vertical scale.
+float FontSizeInMetres(float depth, float zoom) {
+    /// Up to this distance in metres, names have the largest font size.
+    constexpr float Near = 4;
+    /// Height in pixels of the screen that the font sizes `Largest` and `Smallest` are for.
+    constexpr float ScreenHeight = 720;
+    // Names get smaller with the distance, but never too small to read.
+    const float pixels =
+        std::clamp(NameTag::Largest * Near / std::max(depth, 0.1f), NameTag::Smallest, NameTag::Largest);
+    // At this depth, the screen shows `2 * depth / zoom` metres of the world from top to bottom.
+    return pixels / ScreenHeight * 2 * depth / zoom;
+}
+
+/// Returns how far the content is from the camera, as a share of the tag's `distance`.
+float ShareOfDistance(float distance) {
+    // In a headset, leave the content in place, because users see with two eyes that it's nearer.
+    if (engine::GetBuildProfile() == engine::BuildProfile::Headset) return 1;
+
+    // Move the content up to one metre towards the camera. Otherwise, things close to the person would cut
+    // through it, such as the posts and lanterns of a stall. If it moved farther, it could come through
+    // walls.
+    constexpr float Lead = 1;
+    return 1 - std::min(Lead / std::max(distance, 0.1f), 0.5f);
 }
 
 }  // namespace
@@ -54,13 +92,13 @@ void NameTag::Show(const std::string& name) {
     const std::u32string text = CleanName(name);
     const std::string shown = TruncateToWidth(*nameLabel, text, maxNameWidth);
     nameLabel->SetText(shown);
-    std::u32string letter = text.substr(0, 1);
-    for (char32_t& character : letter) character = static_cast<char32_t>(u_toupper(UChar32(character)));
-    letterLabel->SetText(engine::ToUtf8(letter));
+    letterLabel->SetText(InitialOf(text));
+
     // Make the whole tag wider or narrower by as much as the name. Parts that are anchored to the tag's sides
     // move along, and everything else keeps its size.
-    engine::RectangleTransform& place = nameLabel->Rectangle();
-    content->SetWidth(content->Size().x - place.Size().x + std::ceil(WidthOf(*nameLabel, shown)));
+    const float oldWidth = nameLabel->Rectangle().Size().x;
+    const float newWidth = std::ceil(WidthOf(*nameLabel, shown));
+    content->SetWidth(content->Size().x - oldWidth + newWidth);
 }
 
 void NameTag::SetPortrait(const engine::Asset<engine::ui::Sprite>& picture) {
@@ -70,27 +108,23 @@ void NameTag::SetPortrait(const engine::Asset<engine::ui::Sprite>& picture) {
 }
 
 void NameTag::ScaleToDistance(float depth, float distance, float zoom) {
-    // Names get smaller with the distance, but never too small to read.
-    constexpr float Lines = 720, Near = 4;
-    const float pixels = std::clamp(Largest * Near / std::max(depth, 0.1f), Smallest, Largest);
-    const float metres = pixels / Lines * 2 * depth / zoom;
-    const float scale = metres / nameLabel->FontSize();
+    const float scale = FontSizeInMetres(depth, zoom) / nameLabel->FontSize();
     m_size = content->Size() * scale;
-    // Move the content up to one metre towards the camera. Otherwise, things close to the person would cut
-    // through it, such as the posts and lanterns of a stall. If it moved farther, it could come through
-    // walls. In a headset, leave it in place, because users see with two eyes that it's nearer.
-    constexpr float Lead = 1;
-    const bool stays = engine::GetBuildProfile() == engine::BuildProfile::Headset;
-    const float share = stays ? 1 : 1 - std::min(Lead / std::max(distance, 0.1f), 0.5f);
-    content->SetLocalPosition({0, 0, distance * (share - 1)});
-    content->SetLocalScale(engine::Vector3::One() * (scale * share));
+
+    // The content is nearer than the tag, and smaller by the same share, so that it looks the same.
+    const float distanceShare = ShareOfDistance(distance);
+    content->SetLocalPosition({0, 0, distance * (distanceShare - 1)});
+    content->SetLocalScale(engine::Vector3::One() * (scale * distanceShare));
 }
 
 void NameTag::UpdateFade(bool fadesOut) {
     constexpr float Seconds = 0.2f;
     m_fadesOut = fadesOut;
     if (!m_group) m_group = content->Owner().GetOrAddComponent<engine::ui::CanvasGroup>();
-    const float step = std::exchange(m_isNew, false) ? 1 : engine::FrameTime() / Seconds;
+
+    // A tag that has just appeared is shown or hidden at once, without a transition.
+    const float step = m_isNew ? 1 : engine::FrameTime() / Seconds;
+    m_isNew = false;
     m_group->SetAlpha(std::clamp(m_group->Alpha() + (fadesOut ? -step : step), 0.0f, 1.0f));
 }
 

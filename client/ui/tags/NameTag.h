@@ -51,8 +51,10 @@ public:
                          (content, nameLabel, letterLabel, portrait, maxNameWidth), (), ())
 
 private:
+    /// Makes the content transparent.
     engine::Ref<engine::ui::CanvasGroup> m_group;
     engine::Vector2 m_size;
+    /// `m_isNew`: whether the tag has been enabled since the last call of UpdateFade().
     bool m_fadesOut = false, m_isNew = true;
 };
 

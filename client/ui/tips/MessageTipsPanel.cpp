@@ -14,7 +14,7 @@ using engine::ui::Label;
 void MessageTipsPanel::ShowMsg(const std::string& msg) {
     message = msg;
     SetUp();
-    Owner().Child(0).GetComponentBelow<Label>(true)->SetText(message);
+    Owner().Child(0).GetComponentBelow<Label>(/*withInactive=*/true)->SetText(message);
 }
 
 void MessageTipsPanel::SetUp() {
@@ -26,8 +26,10 @@ void MessageTipsPanel::SetUp() {
         canvas->SetMode(engine::ui::CanvasMode::ScreenCamera);
         canvas->Sheets().inFront = true;
     }
-    Owner().Child(0).GetComponentBelow<Label>(true)->SetText(message);
-    Owner().Child(1).GetComponentBelow<Button>(true)->onClick += {this, [this] { Owner().Destroy(); }};
+
+    Owner().Child(0).GetComponentBelow<Label>(/*withInactive=*/true)->SetText(message);
+    const auto closeButton = Owner().Child(1).GetComponentBelow<Button>(/*withInactive=*/true);
+    closeButton->onClick += {this, [this] { Owner().Destroy(); }};
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

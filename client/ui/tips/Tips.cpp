@@ -24,13 +24,17 @@ engine::Asset<engine::Template>& ToastTemplate() {
 }  // namespace
 
 void Tips::ShowTips(const std::string& content) {
-    if (ToastTemplate()) return Create(*ToastTemplate(), content);
-    LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/Tips.prefab"),
-                 [content](const engine::Asset<engine::Template>& toast) {
-                     if (!toast) return;
-                     ToastTemplate() = toast;
-                     Create(*toast, content);
-                 });
+    if (ToastTemplate()) {
+        Create(*ToastTemplate(), content);
+        return;
+    }
+
+    const auto onLoaded = [content](const engine::Asset<engine::Template>& toast) {
+        if (!toast) return;
+        ToastTemplate() = toast;
+        Create(*toast, content);
+    };
+    LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/Tips.prefab"), onLoaded);
 }
 
 void Tips::Create(const engine::Template& toast, const std::string& content) {
@@ -51,15 +55,19 @@ void Tips::DropAll() {
 void Tips::SetText(const std::string& content) {
     if (_content->Text() == content) return;
     _content->SetText(content);
-    const float wish = _content->MeasureSize(engine::ui::Axis::Horizontal).preferred;
-    _content->Owner().GetOrAddComponent<engine::ui::LayoutElement>()->SetPreferredWidth(
-        std::min(wish, widest));
-    for (SizeFitter* fitter : Owner().GetComponentsBelow<SizeFitter>(true)) fitter->RebuildNow();
+
+    const float lineWidth = _content->MeasureSize(engine::ui::Axis::Horizontal).preferred;
+    const auto layout = _content->Owner().GetOrAddComponent<engine::ui::LayoutElement>();
+    layout->SetPreferredWidth(std::min(lineWidth, widest));
+    // Adapt the toast's size now, and not at the end of the frame.
+    for (SizeFitter* fitter : Owner().GetComponentsBelow<SizeFitter>(/*withInactive=*/true))
+        fitter->RebuildNow();
 }
 
 void Tips::Show() {
     UIManager::Instance()->Open(&Owner());
     AvoidOverlap();
+    // The animation calls SendAnimationMessage() at its end, which destroys the toast.
     _ain->Play(_ain->states.front().name);
 }
 
@@ -67,27 +75,36 @@ void Tips::AvoidOverlap() {
     // There is no parent if the scene's UIManager has no layer for toasts.
     const engine::SceneObject* layer = Owner().Parent();
     if (!layer) return;
-    /// Space between two toasts, in canvas units.
-    constexpr float Gap = 20;
-    // Collect the places of the visible toasts, which the new one must not cover. It may only cover a toast
-    // with the same text.
-    std::vector<engine::Rectangle> taken;
-    for (const Tips* other : layer->GetComponentsBelow<Tips>()) {
-        const RectangleTransform& place = *RectangleTransform::Of(other->Owner());
-        if (other->_content->Text() != _content->Text())
-            taken.push_back({0, place.AnchoredPosition().y, 0, place.Size().y});
-    }
-    std::ranges::sort(taken, {}, &engine::Rectangle::y);
+
     RectangleTransform& own = *RectangleTransform::Of(Owner());
     /// Position of the lowest toast in a headset: below the windows, so that toasts don't cover their
     /// controls.
     constexpr engine::Vector2 InHeadset{0, -240};
     engine::Vector2 position = APPFramework::Utility::App::IsVR() ? InHeadset : own.AnchoredPosition();
-    for (const engine::Rectangle& place : taken) {
-        const float end = place.y + place.height + Gap;
-        if (place.y < position.y + own.Size().y + Gap && position.y < end) position.y = end;
+
+    /// Space between two toasts, in canvas units.
+    constexpr float Gap = 20;
+    // Move this toast above each one that it would cover, from the lowest to the highest.
+    for (const Span& other : FindOthers(*layer)) {
+        const float firstFree = other.top + Gap;
+        const bool overlaps = other.bottom < position.y + own.Size().y + Gap && position.y < firstFree;
+        if (overlaps) position.y = firstFree;
     }
     own.SetAnchoredPosition(position);
+}
+
+std::vector<Tips::Span> Tips::FindOthers(const engine::SceneObject& layer) const {
+    std::vector<Span> others;
+    for (const Tips* other : layer.GetComponentsBelow<Tips>()) {
+        // A toast may cover another one with the same text.
+        const bool hasSameText = other->_content->Text() == _content->Text();
+        if (hasSameText) continue;
+        const RectangleTransform& rectangle = *RectangleTransform::Of(other->Owner());
+        const float bottom = rectangle.AnchoredPosition().y;
+        others.push_back({.bottom = bottom, .top = bottom + rectangle.Size().y});
+    }
+    std::ranges::sort(others, {}, &Span::bottom);
+    return others;
 }
 
 void Tips::SendAnimationMessage(const std::string&) { Owner().Destroy(); }

@@ -20,30 +20,32 @@ TipsManager& TipsManager::Instance() {
 }
 
 void TipsManager::ShowVRTips(const std::string& message) {
-    LoadTemplate(AssetsCenter::GetAssetsPath("UI/MessageTipsPanel.prefab"),
-                 [message](const engine::Asset<engine::Template>& panel) {
-                     if (!panel) return;
-                     engine::Instantiate(panel->Root())->GetComponent<MessageTipsPanel>()->ShowMsg(message);
-                 });
+    const auto onLoaded = [message](const engine::Asset<engine::Template>& panel) {
+        if (!panel) return;
+        engine::Instantiate(panel->Root())->GetComponent<MessageTipsPanel>()->ShowMsg(message);
+    };
+    LoadTemplate(AssetsCenter::GetAssetsPath("UI/MessageTipsPanel.prefab"), onLoaded);
 }
 
-void TipsManager::ShowVRTips(SceneObject* obj, float) {
+/// Shows nothing, and only logs an error if there is no object.
+void TipsManager::ShowVRTips(SceneObject* obj, float /*time*/) {
     if (!obj) APPFramework::Utility::LoggerUtils::LogError("@TipsManager ShowVRTips Error, obj == null!");
 }
 
-void TipsManager::ShowCustomTips(const std::string& assetsPath, bool,
+void TipsManager::ShowCustomTips(const std::string& assetsPath, bool /*isAutoDestroy*/,
                                  const engine::Delegate<void(SceneObject&)>& extraAction) {
-    LoadTemplate(AssetsCenter::GetAssetsPath(assetsPath),
-                 [extraAction](const engine::Asset<engine::Template>& tip) {
-                     if (!tip) return;
-                     const engine::Ref<SceneObject> object = engine::Instantiate(tip->Root());
-                     UIManager::Instance()->Open(object.Get());
-                     if (object) extraAction(*object);
-                 });
+    const auto onLoaded = [extraAction](const engine::Asset<engine::Template>& tip) {
+        if (!tip) return;
+        const engine::Ref<SceneObject> object = engine::Instantiate(tip->Root());
+        UIManager::Instance()->Open(object.Get());
+        // A handler of that call may have destroyed the object.
+        if (object) extraAction(*object);
+    };
+    LoadTemplate(AssetsCenter::GetAssetsPath(assetsPath), onLoaded);
 }
 
 void TipsManager::DelayInvoke(float delay, std::function<void()> action) {
-    const double seconds = std::trunc(delay * 1000) / 1000;
+    const double seconds = std::trunc(delay * 1000) / 1000;  // whole milliseconds
     engine::Tweens::Get().Start(
         engine::Sequence().Append(engine::Tween::Wait(seconds)).OnComplete(std::move(action)));
 }

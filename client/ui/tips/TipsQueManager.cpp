@@ -8,20 +8,26 @@ namespace Telvo::Zuzi::QEL::UI {
 void TipsQueManager::Enqueue(Action action) {
     // If the queue is full, drop the oldest toast. Other users can cause hundreds of toasts per second, and
     // without a limit, a new toast would only appear minutes later.
-    constexpr size_t Most = 10;
-    if (_queue.size() == Most) _queue.pop_front();
+    constexpr size_t MaxWaiting = 10;
+    if (_queue.size() == MaxWaiting) _queue.pop_front();
     _queue.push_back(std::move(action));
-    if (isPoping && m_timer.Running()) return;
+
+    const bool timerWillShowIt = isPoping && m_timer.Running();
+    if (timerWillShowIt) return;
+
+    // Show this toast at once, and start the timer for those that follow.
+    constexpr float Interval = 0.5f;  // seconds
+    constexpr int32_t Forever = -1;
     isPoping = true;
     m_timer.Stop();
-    m_timer = Utils::InvokeRepeat(
-        0.5f, [this] { Dequeue(); }, -1);
+    const auto showNext = [this] { Dequeue(); };
+    m_timer = Utils::InvokeRepeat(Interval, showNext, Forever);
     Dequeue();
 }
 
 void TipsQueManager::Dequeue() {
     if (_queue.empty()) {
-        ClearQueue();
+        StopTimer();
         return;
     }
     const Action next = std::move(_queue.front());
@@ -31,6 +37,10 @@ void TipsQueManager::Dequeue() {
 
 void TipsQueManager::ClearQueue() {
     _queue.clear();
+    StopTimer();
+}
+
+void TipsQueManager::StopTimer() {
     isPoping = false;
     m_timer.Stop();
 }

@@ -22,7 +22,10 @@ public:
     const std::deque<Action>& m_Queue() const { return _queue; }
 
 private:
+    void StopTimer();
+
     std::deque<Action> _queue;
+    /// Whether the timer has been started, and hasn't found the queue empty since then.
     bool isPoping = false;
     /// The timer that shows the next toast. Runs until the queue is empty.
     engine::TweenHandle m_timer;

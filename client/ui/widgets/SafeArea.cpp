@@ -9,30 +9,38 @@ namespace Telvo::Zuzi::QEL::UI {
 using engine::Rectangle;
 using engine::Vector2;
 
+namespace {
+
+/// Converts an area from fractions of the screen's size to pixels.
+Rectangle ToPixels(const Rectangle& area, Vector2 screen) {
+    return {area.x * screen.x, area.y * screen.y, area.width * screen.x, area.height * screen.y};
+}
+
+}  // namespace
+
 void SafeArea::OnCreated() {
     const float notch = SafeLength / StandardWidth;
+    // For portrait, then for landscape.
     UserDefined_Phone = {{{0, notch, 1, 1 - notch}, {notch, 0, 1 - notch, 1}}};
     Panel = engine::RectangleTransform::Of(Owner());
     Refresh();
 }
 
 Rectangle SafeArea::Correct(Rectangle area, Vector2 screen) const {
-    const auto part = [&](const Areas& areas) {
-        const Rectangle& wanted = areas[static_cast<size_t>(Orien)];
-        return Rectangle{wanted.x * screen.x, wanted.y * screen.y, wanted.width * screen.x,
-                         wanted.height * screen.y};
-    };
-    const float pixel = screen.x / StandardWidth;
+    const auto orientation = static_cast<size_t>(Orien);
+    // `SafeFixLeft` and `SafeFixRight` are for a screen that is `StandardWidth` pixels wide.
+    const float scale = screen.x / StandardWidth;
     switch (Sim) {
         case SimDevice::AutoX:
-            area.x -= SafeFixLeft * pixel;
-            return {area.x, 0, screen.x - area.x - SafeFixRight * pixel, screen.y};
+            // Use the full height. Move the left edge to the left, and replace the margin at the right edge.
+            area.x -= SafeFixLeft * scale;
+            return {area.x, 0, screen.x - area.x - SafeFixRight * scale, screen.y};
         case SimDevice::PhoneType1:
-            return part(NSA_Phone1);
+            return ToPixels(NSA_Phone1[orientation], screen);
         case SimDevice::PhoneType2:
-            return part(NSA_Phone2);
+            return ToPixels(NSA_Phone2[orientation], screen);
         case SimDevice::UserDefined:
-            return part(UserDefined_Phone);
+            return ToPixels(UserDefined_Phone[orientation], screen);
         default:
             return area;
     }
@@ -41,9 +49,13 @@ Rectangle SafeArea::Correct(Rectangle area, Vector2 screen) const {
 void SafeArea::Refresh() {
     const Vector2 screen = engine::ui::ScreenSize();
     const Rectangle reported = engine::ui::SafeArea();
-    const bool corrects = DebugMode || !APPFramework::Utility::App::IsWindows();
-    const Rectangle area = corrects && reported.x != 0 ? Correct(reported, screen) : reported;
+    // Correct the area only if it doesn't begin at the left edge of the screen, as on phones with a notch
+    // there. On a desktop, `DebugMode` has to be on, too.
+    const bool allowsCorrection = DebugMode || !APPFramework::Utility::App::IsWindows();
+    const bool isInsetAtLeft = reported.x != 0;
+    const Rectangle area = allowsCorrection && isInsetAtLeft ? Correct(reported, screen) : reported;
     if (area == LastSafeArea) return;
+
     LastSafeArea = area;
     Panel->SetAnchors({area.x / screen.x, area.y / screen.y},
                       {area.Right() / screen.x, area.Top() / screen.y});

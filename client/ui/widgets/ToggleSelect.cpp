@@ -7,21 +7,24 @@ void ToggleSelect::OnCreated() {
 }
 
 bool ToggleSelect::OnUIEventListener(const std::string& event, engine::SceneObject&) {
-    const bool enter = event == "PointEnter";
-    if (!enter && event != "PointExit") return true;
+    const bool hasEntered = event == "PointEnter";
+    const bool hasLeft = event == "PointExit";
+    // Leave all other events to the objects above this one.
+    if (!hasEntered && !hasLeft) return true;
+
     if (!toggle->IsOn()) {
-        if (hover) hover->SetActive(enter);
-        normal->SetActive(!enter);
+        if (hover) hover->SetActive(hasEntered);
+        normal->SetActive(!hasEntered);
     }
     return false;
 }
 
 void ToggleSelect::OnToggleChange() {
-    const bool on = toggle->IsOn();
-    selected->SetActive(on);
-    normal->SetActive(!on);
-    if (!on && hover) hover->SetActive(false);
-    BubbleEvent(on ? selectEventType : unSelectedEventType, Owner());
+    const bool isOn = toggle->IsOn();
+    selected->SetActive(isOn);
+    normal->SetActive(!isOn);
+    if (!isOn && hover) hover->SetActive(false);
+    BubbleEvent(isOn ? selectEventType : unSelectedEventType, Owner());
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI::Protocol

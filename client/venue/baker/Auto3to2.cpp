@@ -28,6 +28,16 @@ std::string FileName(std::string action) {
     return action;
 }
 
+/// Deletes the pictures in a folder. Leaves all other files alone, since they aren't ours.
+void RemovePictures(const std::string& folder) {
+    for (const std::string& file : engine::files::List(folder)) {
+        const bool isInSubfolder = file.find('/') != file.npos;
+        if (!isInSubfolder && file.ends_with(".png")) engine::files::Remove(folder + "/" + file);
+    }
+}
+
+/// Reads a table with a line for each row, and commas between its numbers. Each row of the result has
+/// `columns` numbers: missing ones are 0.
 std::vector<std::vector<float>> ReadNumbers(const engine::Asset<engine::TextFile>& file, size_t columns) {
     if (!file) throw engine::InvalidArgumentError("The file with the blocks or the chairs is missing");
     std::vector<std::vector<float>> lines;
@@ -44,42 +54,46 @@ std::vector<std::vector<float>> ReadNumbers(const engine::Asset<engine::TextFile
 
 void Auto3to2::OnStarted() {
     m_camera = engine::Camera::Main().Get();
-    _animation = female ? female->GetComponentBelow<ECS_GPUAnimator>(true).Get() : nullptr;
-    if (folder.empty() || !m_camera || !_animation || !_animation->animationData)
+    _animator = female ? female->GetComponentBelow<ECS_GPUAnimator>(/*withInactive=*/true).Get() : nullptr;
+    if (folder.empty() || !m_camera || !_animator || !_animator->animationData)
         return engine::LogError(
             "Can't render images of figures: the folder, the main camera or an animated figure is missing");
 
-    for (int32_t i = 0; i < thetaCount; ++i) {
-        const float angle =
-            2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(thetaCount);
-        _positions.push_back(
-            {RingRadius * std::cos(angle), static_cast<float>(phiHeight), RingRadius * std::sin(angle)});
-    }
+    AddRing();
     m_camera->target = engine::Asset<engine::RenderTexture>::Make(engine::TextureDescription{
         .width = textureSize, .height = textureSize, .depthBits = 32, .samples = 4});
     engine::RenderTexture::SetActive(m_camera->target);
-    _clips = _animation->animationData->clips;
+    _clips = _animator->animationData->clips;
     std::ranges::sort(_clips, {}, &Clip::startFrame);
+
     WriteViews();
     WriteAnimations();
+}
+
+/// Adds the viewpoints on the ring around the figure.
+void Auto3to2::AddRing() {
+    for (int32_t i = 0; i < thetaCount; ++i) {
+        const float angle =
+            2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(thetaCount);
+        _viewpoints.push_back(
+            {RingRadius * std::cos(angle), static_cast<float>(phiHeight), RingRadius * std::sin(angle)});
+    }
 }
 
 void Auto3to2::MoveCamera(Vector3 from) {
     m_camera->Transform().SetPositionAndRotation(from, engine::Quaternion::LookRotation(-from));
 }
 
+/// Writes "views.txt", and prepares a folder for the pictures of each viewpoint.
 void Auto3to2::WriteViews() {
     std::string lines;
-    for (size_t i = 0; i < _positions.size(); ++i) {
-        MoveCamera(_positions[i]);
-        const std::string own = Format("{0}{1}", folder, i);
-        for (const std::string& file : engine::files::List(own)) {
-            // Delete only pictures: other files in this folder aren't ours.
-            if (file.find('/') == file.npos && file.ends_with(".png"))
-                engine::files::Remove(own + "/" + file);
-        }
-        engine::files::CreateFolder(own);
-        const Vector3 p = _positions[i];
+    for (size_t i = 0; i < _viewpoints.size(); ++i) {
+        MoveCamera(_viewpoints[i]);
+        const std::string pictures = Format("{0}{1}", folder, i);
+        RemovePictures(pictures);
+        engine::files::CreateFolder(pictures);
+
+        const Vector3 p = _viewpoints[i];
         const engine::Quaternion q = m_camera->Transform().Rotation();
         lines += Format("{0},{1},{2},{3},{4},{5},{6},{7}\n", i, p.x, p.y, p.z, q.x, q.y, q.z, q.w);
     }
@@ -90,15 +104,21 @@ int32_t Auto3to2::PictureCount(const Clip& clip) const {
     return clip.totalFrame * frameRate / std::max(clip.fps, 1);
 }
 
+/// Writes "anims.txt".
 void Auto3to2::WriteAnimations() {
+    // Name, first picture, last picture, what happens at the end, and duration in seconds.
     constexpr auto Line = "{0},{1},{2},{3},{4}\n";
-    std::string lines = Format(Line, EmptySeat, 0, 0, 2, 1.0f / static_cast<float>(frameRate));
+    constexpr int Repeat = 0, PlayOnce = 1, HoldLast = 2;
+
+    // The empty seat has a single picture, number 0.
+    std::string lines = Format(Line, EmptySeat, 0, 0, HoldLast, 1.0f / static_cast<float>(frameRate));
     int32_t first = 1;
     for (const Clip& clip : _clips) {
         const int32_t count = PictureCount(clip);
-        lines +=
-            Format(Line, clip.clipName, first, first + count - 1, clip.wrapMode == GPUWrapMode::Once ? 1 : 0,
-                   static_cast<float>(clip.totalFrame) / static_cast<float>(std::max(clip.fps, 1)));
+        const int atEnd = clip.wrapMode == GPUWrapMode::Once ? PlayOnce : Repeat;
+        const float duration =
+            static_cast<float>(clip.totalFrame) / static_cast<float>(std::max(clip.fps, 1));
+        lines += Format(Line, clip.clipName, first, first + count - 1, atEnd, duration);
         first += count;
     }
     engine::files::Write(folder + "anims.txt", lines);
@@ -120,31 +140,38 @@ engine::Task<> Auto3to2::Bake() {
     if (_clips.empty() || m_isBaking) co_return;
     m_isBaking = true;
     engine::Clock& clock = engine::Application::Get().clock;
-    const float scale = clock.TimeScale();
+    // Double the speed of game time. This halves the waits between the pictures.
+    const float usualTimeScale = clock.TimeScale();
     clock.SetTimeScale(2);
-    int32_t number = 0;
+
+    // Picture 0 shows the empty seat.
+    int32_t picture = 0;
     female->SetActive(false);
-    RenderPositions(EmptySeat, number);
+    RenderPositions(EmptySeat, picture);
     female->SetActive(true);
+
     for (const Clip& clip : _clips) {
         const int32_t count = PictureCount(clip);
         for (int32_t i = 0; i < count; ++i) {
+            ++picture;
             ShowFrame(clip.startFrame + clip.totalFrame * i / count);
-            RenderPositions(clip.clipName, ++number);
+            RenderPositions(clip.clipName, picture);
             co_await engine::Seconds(0.1f);
         }
     }
-    clock.SetTimeScale(scale);
+
+    clock.SetTimeScale(usualTimeScale);
     m_isBaking = false;
 }
 
+/// Takes a picture from each viewpoint.
 void Auto3to2::RenderPositions(const std::string& action, int32_t frame) {
     engine::LogInfo("{0}:{1}", action, frame);
-    for (size_t i = 0; i < _positions.size(); ++i) {
-        MoveCamera(_positions[i]);
+    for (size_t i = 0; i < _viewpoints.size(); ++i) {
+        MoveCamera(_viewpoints[i]);
         m_camera->Render();
-        engine::files::Write(Format("{0}{1}/{2}_{3}.png", folder, i, FileName(action), frame),
-                             ConvertToTexture2D(m_camera->target)->EncodePng());
+        const std::string file = Format("{0}{1}/{2}_{3}.png", folder, i, FileName(action), frame);
+        engine::files::Write(file, ConvertToTexture2D(m_camera->target)->EncodePng());
     }
 }
 
@@ -154,19 +181,29 @@ engine::Asset<engine::Texture> Auto3to2::ConvertToTexture2D(
 }
 
 void Auto3to2::ComputeViews() {
-    constexpr size_t Block = 16, Nearest = 10000;
-    const auto points = ReadNumbers(blocks, 3), seats = ReadNumbers(chairs, 7);
-    if (points.size() <= Block || seats.size() < Nearest)
+    // The viewer is assumed to be 3 m above the 17th block.
+    constexpr size_t ViewerBlock = 16, ChairCount = 10000;
+    constexpr float ViewerHeight = 3;
+    const auto blockRows = ReadNumbers(blocks, /*columns=*/3);
+    const auto chairRows = ReadNumbers(chairs, /*columns=*/7);
+    if (blockRows.size() <= ViewerBlock || chairRows.size() < ChairCount)
         throw engine::InvalidArgumentError("There are too few blocks or chairs");
-    const Vector3 seen{points[Block][0], points[Block][1] + 3, points[Block][2]};
-    std::vector<Vector3> ways;
-    for (const std::vector<float>& n : seats) {
-        const auto chair =
-            engine::Matrix::Compose({n[0], n[1], n[2]}, {n[3], n[4], n[5], n[6]}, Vector3::One());
-        ways.push_back(chair.Inverse().TransformDirection(seen));
+
+    // Rotate the viewer's position into the local axes of each chair, since pictures are taken of a figure on
+    // a chair that isn't rotated.
+    const std::vector<float>& block = blockRows[ViewerBlock];
+    const Vector3 viewer{block[0], block[1] + ViewerHeight, block[2]};
+    std::vector<Vector3> localViewers;
+    for (const std::vector<float>& n : chairRows) {
+        const Vector3 position{n[0], n[1], n[2]};
+        const engine::Quaternion rotation{n[3], n[4], n[5], n[6]};
+        const auto chair = engine::Matrix::Compose(position, rotation, Vector3::One());
+        localViewers.push_back(chair.Inverse().TransformDirection(viewer));
     }
-    std::ranges::sort(ways, {}, [](Vector3 way) { return way.SquaredLength(); });
+
+    // The new viewpoint is the average of the shortest results.
+    std::ranges::sort(localViewers, {}, [](Vector3 local) { return local.SquaredLength(); });
     _farView = {};
-    for (size_t i = 0; i < Nearest; ++i) _farView += ways[i] / static_cast<float>(Nearest);
-    _positions.push_back(_farView);
+    for (size_t i = 0; i < ChairCount; ++i) _farView += localViewers[i] / static_cast<float>(ChairCount);
+    _viewpoints.push_back(_farView);
 }

@@ -56,14 +56,18 @@ public:
 private:
     using Clip = ECS_GPUAniamtionClip_Data;
 
+    void AddRing();
+    /// Returns how many pictures are taken of a clip.
     int32_t PictureCount(const Clip& clip) const;
+    /// Moves the camera to a viewpoint, and turns it to the origin.
     void MoveCamera(engine::Vector3 from);
     void ShowFrame(int32_t frame);
     void WriteViews();
     void WriteAnimations();
 
-    std::vector<engine::Vector3> _positions;
-    engine::Ref<ECS_GPUAnimator> _animation;
+    /// The viewpoints.
+    std::vector<engine::Vector3> _viewpoints;
+    engine::Ref<ECS_GPUAnimator> _animator;
     /// The clips of the figure, sorted by their first frame.
     std::vector<Clip> _clips;
     engine::Vector3 _farView;

@@ -7,12 +7,12 @@
 #include "engine/scene/Application.h"
 
 engine::Task<> SpectatorStudio::TakePictures() {
-    const std::string all = engine::folders::Persistent() + "/spectators/";
+    const std::string pictures = engine::folders::Persistent() + "/spectators/";
     for (size_t i = 0; i < rings.size(); ++i) {
         chair->SetActive(rings[i].showsChair);
         for (const int32_t figure : rings[i].figures)
             co_await TakePictures(rings[i], people.at(static_cast<size_t>(figure)),
-                                  engine::Format("{0}{1}/{2}/", all, i, figure));
+                                  engine::Format("{0}{1}/{2}/", pictures, i, figure));
     }
     engine::Application::Get().Quit();
 }
@@ -21,21 +21,26 @@ engine::Task<> SpectatorStudio::TakePictures(Ring ring, engine::Asset<engine::Te
                                              std::string folder) {
     // The pose that SeatsPool gives to a figure on a chair at the origin.
     const engine::Vector3 position{0, 1, 0}, leaning{-20, 180, 0};
-    const engine::Ref<engine::SceneObject> person = engine::Instantiate(figure->Root()),
-                                           tripod = engine::SceneObject::Create("Tripod");
+    const engine::Ref<engine::SceneObject> person = engine::Instantiate(figure->Root());
+    const engine::Ref<engine::SceneObject> tripod = engine::SceneObject::Create("Tripod");
     person->Transform().SetPositionAndRotation(position, engine::Quaternion::Euler(leaning));
+
     const engine::Ref<Auto3to2> baker = tripod->AddComponent<Auto3to2>();
+    // Auto3to2 takes pictures of its figure `female`, whoever that is.
     baker->female = person;
     baker->textureSize = textureSize;
     baker->frameRate = ring.frameRate;
     baker->thetaCount = ring.viewpoints;
     baker->phiHeight = ring.height;
     baker->folder = std::move(folder);
+
     // Wait until the components of the figure and the baker have started.
     for (int frame = 0; frame < 3; ++frame) co_await engine::NextFrame();
     // Draw the figure with all its triangles. The usual `tolerance` of crowd figures leaves out too many for
     // a picture of a single figure.
-    for (engine::Renderer* part : person->GetComponentsBelow<engine::Renderer>(true)) part->tolerance = 0;
+    for (engine::Renderer* part : person->GetComponentsBelow<engine::Renderer>(/*withInactive=*/true))
+        part->tolerance = 0;
+
     co_await baker->Bake();
     person->Destroy();
     tripod->Destroy();

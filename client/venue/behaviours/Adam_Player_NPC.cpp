@@ -2,27 +2,40 @@
 
 #include "engine/base/Log.h"
 
+namespace {
+
+/// Returns the first transform with this name at or below `root`, or null if there is none.
+engine::Transform* FindBone(engine::SceneObject& root, const std::string& name) {
+    if (root.Name() == name) return &root.Transform();
+    for (size_t i = 0; i < root.ChildCount(); ++i) {
+        if (engine::Transform* bone = FindBone(root.Child(i), name)) return bone;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
 void Adam_Player_NPC::OnStarted() { m_avatar = GetComponent<Telvo::Zuzi::QEL::MetaCore::NetworkAvatar>(); }
 
 void Adam_Player_NPC::PlayAnimation(const std::string& name) {
     isSit = name == SIT_ANI;
-    const bool plays = GpuAnimator && GpuAnimator->Play(name);
+    const bool hasAnimation = GpuAnimator && GpuAnimator->Play(name);
     m_currentAnimation = name;
-    if (!plays) engine::LogError("@ Adam_Player_NPC PlayAnimation, {0} not exist!", name);
+    if (!hasAnimation) engine::LogError("@ Adam_Player_NPC PlayAnimation, {0} not exist!", name);
 }
 
+/// Finds the bones of a skinned renderer in another skeleton, by their names.
 std::vector<engine::Ref<engine::Transform>> Adam_Player_NPC::SkinningMesh(
-    size_t k, engine::Transform& goalBone, std::span<const engine::Ref<engine::SkinnedMeshRenderer>> smr) {
+    size_t index, engine::Transform& otherRoot,
+    std::span<const engine::Ref<engine::SkinnedMeshRenderer>> renderers) {
     std::vector<engine::Ref<engine::Transform>> mapped;
-    if (k >= smr.size() || !smr[k]) return mapped;
-    for (const auto& bone : smr[k]->bones) {
-        engine::Transform* found = nullptr;
+    if (index >= renderers.size() || !renderers[index]) return mapped;
+    for (const auto& bone : renderers[index]->bones) {
         const std::string name = bone ? bone->Owner().Name() : "";
-        goalBone.Owner().Walk(true, [&](engine::SceneObject& object) {
-            if (!found && object.Name() == name) found = &object.Transform();
-        });
-        if (!found) engine::LogError("{0}骨骼不存在", name);
-        mapped.emplace_back(found);
+        engine::Transform* sameBone = FindBone(otherRoot.Owner(), name);
+        // The text means "The bone {0} doesn't exist".
+        if (!sameBone) engine::LogError("{0}骨骼不存在", name);
+        mapped.emplace_back(sameBone);
     }
     return mapped;
 }

@@ -27,11 +27,12 @@ public:
 
     bool IsSit() const { return isSit; }
     void PlayAnimation(const std::string& name);
-    /// Finds the bones of the renderer `smr[k]` in another skeleton. Returns, for each bone, the first
-    /// transform with the same name at or below `goalBone`. If there is none, logs an error and returns an
-    /// empty Ref for that bone.
+    /// Finds the bones of the renderer `renderers[index]` in another skeleton. Returns, for each bone, the
+    /// first transform with the same name at or below `otherRoot`. If there is none, logs an error and
+    /// returns an empty Ref for that bone.
     std::vector<engine::Ref<engine::Transform>> SkinningMesh(
-        size_t k, engine::Transform& goalBone, std::span<const engine::Ref<engine::SkinnedMeshRenderer>> smr);
+        size_t index, engine::Transform& otherRoot,
+        std::span<const engine::Ref<engine::SkinnedMeshRenderer>> renderers);
 
     void OnStarted() override;
 

@@ -4,15 +4,16 @@
 #include <cmath>
 
 namespace {
-constexpr auto GrowValue = "Grow_", ScaleValue = "Scale_";
-}
+/// Names of the material properties that this script changes.
+constexpr auto GrowProperty = "Grow_", ScaleProperty = "Scale_";
+}  // namespace
 
 void GrowVinesScript::OnCreated() {
     for (const auto& mesh : growVinesMeshes) {
         if (!mesh) continue;
         for (const auto& vine : mesh->OwnMaterials()) {
-            if (!vine || !vine->HasProperty(GrowValue)) continue;
-            if (adjustScale) vine->SetFloat(ScaleValue, maxScale);
+            if (!vine || !vine->HasProperty(GrowProperty)) continue;
+            if (adjustScale) vine->SetFloat(ScaleProperty, maxScale);
             growVinesMaterials.push_back(vine);
         }
     }
@@ -20,7 +21,8 @@ void GrowVinesScript::OnCreated() {
 }
 
 void GrowVinesScript::Reset() {
-    for (const auto& vine : growVinesMaterials) vine->SetFloat(GrowValue, startWithMax ? maxGrow : minGrow);
+    const float initialGrowth = startWithMax ? maxGrow : minGrow;
+    for (const auto& vine : growVinesMaterials) vine->SetFloat(GrowProperty, initialGrowth);
     ForgetGrowth();
 }
 
@@ -35,14 +37,20 @@ void GrowVinesScript::OnFrame() {
 engine::Task<> GrowVinesScript::Grow(engine::Asset<engine::Material> vine, bool shrinks) {
     // At least one step, to avoid a division by zero below.
     const float steps = std::max(timeToGrow / std::max(refreshRate, 1e-3f), 1.0f);
-    const float way = shrinks ? -1.0f : 1.0f;
-    const float stretch = way * (std::abs(maxScale) - std::abs(minScale)) / steps;
-    float grown = vine->FloatOrDefault(GrowValue), scale = vine->FloatOrDefault(ScaleValue);
-    while (way > 0 ? grown < maxGrow : grown > minGrow) {
-        grown += way / steps;
-        vine->SetFloat(GrowValue, grown);
-        if (adjustScale) vine->SetFloat(ScaleValue, scale += stretch);
+    const float direction = shrinks ? -1.0f : 1.0f;
+    const float growthPerStep = direction / steps;
+    const float scalePerStep = direction * (std::abs(maxScale) - std::abs(minScale)) / steps;
+
+    float growth = vine->FloatOrDefault(GrowProperty);
+    float scale = vine->FloatOrDefault(ScaleProperty);
+    while (shrinks ? growth > minGrow : growth < maxGrow) {
+        growth += growthPerStep;
+        vine->SetFloat(GrowProperty, growth);
+        if (adjustScale) {
+            scale += scalePerStep;
+            vine->SetFloat(ScaleProperty, scale);
+        }
         co_await engine::Seconds(refreshRate);
     }
-    fullyGrown = grown >= maxGrow;
+    fullyGrown = growth >= maxGrow;
 }

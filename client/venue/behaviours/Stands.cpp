@@ -9,10 +9,15 @@ void ChairLayer::ClassifyChairs() {
     m_BadSeats.Clear();
     for (size_t i = 0; i < Owner().ChildCount(); ++i) {
         const engine::SceneObject& group = Owner().Child(i);
-        Chairs &good = m_Seats[group.Name()], &bad = m_BadSeats[group.Name()];
+        Chairs& usable = m_Seats[group.Name()];
+        Chairs& unusable = m_BadSeats[group.Name()];
         for (size_t k = 0; k < group.ChildCount(); ++k) {
             engine::Transform& chair = group.Child(k).Transform();
-            (PointInBox(chair.Position(), *collider) ? good : bad).emplace_back(&chair);
+            const bool isUsable = PointInBox(chair.Position(), *collider);
+            if (isUsable)
+                usable.emplace_back(&chair);
+            else
+                unusable.emplace_back(&chair);
         }
     }
 }
@@ -29,8 +34,10 @@ ChairLayer::Chairs ChairLayer::GetAllSeats() {
 }
 
 bool ChairLayer::PointInBox(Vector3 a_point, const engine::BoxCollider& a_box) {
-    const Vector3 way = a_box.Transform().PointToLocal(a_point) - a_box.Center(), half = a_box.Size() * 0.5f;
-    return std::abs(way.x) < half.x && std::abs(way.y) < half.y && std::abs(way.z) < half.z;
+    const Vector3 fromCenter = a_box.Transform().PointToLocal(a_point) - a_box.Center();
+    const Vector3 halfSize = a_box.Size() * 0.5f;
+    return std::abs(fromCenter.x) < halfSize.x && std::abs(fromCenter.y) < halfSize.y &&
+           std::abs(fromCenter.z) < halfSize.z;
 }
 
 engine::Maybe<engine::Transform> SpectatorsStand::GetSeat(int32_t row, int32_t num) const {

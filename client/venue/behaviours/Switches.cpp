@@ -12,6 +12,6 @@ engine::Task<> TakePhotoNameTxt::FindCenter() {
 
 void Ostrel_MinInteractionController::OnFrame() {
     if (!seatGroupAnimator || !engine::Input::Get().KeyWentDown(engine::ui::KeyCode('m'))) return;
-    const bool stands = seatGroupAnimator->Current().Is("ConcentricCirclesStatic");
-    seatGroupAnimator->Play(stands ? "ConcentricCirclesToHelix" : "ConcentricCirclesStatic");
+    const bool formsCircles = seatGroupAnimator->Current().Is("ConcentricCirclesStatic");
+    seatGroupAnimator->Play(formsCircles ? "ConcentricCirclesToHelix" : "ConcentricCirclesStatic");
 }

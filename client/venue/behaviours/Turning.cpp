@@ -4,8 +4,12 @@
 
 void RotateController::OnFrame() {
     const engine::Input& input = engine::Input::Get();
-    mousePressed = input.ButtonHeld(0);
+    constexpr int LeftButton = 0;
+    mousePressed = input.ButtonHeld(LeftButton);
     if (!mousePressed || !player) return;
-    player->Rotate({-input.Axis("Mouse Y") * lookSpeed, 0, 0});
-    player->Rotate({0, input.Axis("Mouse X") * lookSpeed, 0});
+
+    const float pitch = -input.Axis("Mouse Y") * lookSpeed;
+    const float yaw = input.Axis("Mouse X") * lookSpeed;
+    player->Rotate({pitch, 0, 0});
+    player->Rotate({0, yaw, 0});
 }

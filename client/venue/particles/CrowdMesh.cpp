@@ -23,19 +23,25 @@ CrowdMesh::CrowdMesh(engine::Renderer& renderer, const engine::Asset<engine::Tex
         indices[i + 2] = i + 1;
     }
     m_mesh->SetTriangles(indices);
+
+    // Without a sprite sheet, the triangles would be black. Show nobody then.
     if (sheet) renderer.SetMesh(m_mesh);
 }
 
 void CrowdMesh::Place(size_t person, const Vector3& seat, float scale, const Form& form, float rise) {
-    Vector3* corner = &m_corners[person * 3];
+    // The mesh has other axes than the hall: x points to the back, y upwards, z to the side.
     const Vector3 foot{seat.y, seat.z + rise, seat.x};
-    const Vector3 edge = foot + Vector3{-form.forward, form.height, 0} * scale;
+    const Vector3 middleOfUpperEdge = foot + Vector3{-form.forward, form.height, 0} * scale;
+    const Vector3 halfUpperEdge{0, 0, form.halfWidth * scale};
+
+    Vector3* corner = &m_corners[person * 3];
     corner[0] = foot;
-    corner[1] = edge + Vector3{0, 0, form.halfWidth * scale};
-    corner[2] = edge - Vector3{0, 0, form.halfWidth * scale};
+    corner[1] = middleOfUpperEdge + halfUpperEdge;
+    corner[2] = middleOfUpperEdge - halfUpperEdge;
 }
 
 void CrowdMesh::SetCell(size_t person, float left, float bottom, float width, float height) {
+    // Same order as in Place(): the foot, then both ends of the upper edge.
     engine::Vector2* corner = &m_cells[person * 3];
     corner[0] = {left, bottom};
     corner[1] = {left + width, bottom};
@@ -45,6 +51,9 @@ void CrowdMesh::SetCell(size_t person, float left, float bottom, float width, fl
 
 void CrowdMesh::Apply() {
     m_mesh->SetVertices(m_corners);
-    if (std::exchange(m_cellsChanged, false)) m_mesh->SetUv(m_cells);
+    if (m_cellsChanged) {
+        m_cellsChanged = false;
+        m_mesh->SetUv(m_cells);
+    }
     m_mesh->RecalculateBounds();
 }

@@ -12,49 +12,70 @@
 void HelloParticle::OnStarted() {
     const auto renderer = GetComponent<engine::Renderer>();
     if (!renderer || seatsCols < 1 || seatsRows < 1) return;
-    const auto columns = static_cast<size_t>(seatsCols);
-    seatStatus.resize(columns * static_cast<size_t>(seatsRows));
+    seatStatus.resize(static_cast<size_t>(seatsCols) * static_cast<size_t>(seatsRows));
+
     const auto sheet = engine::Resources::Load<engine::Texture>("colorSeatSpriteSheet");
     if (!sheet)
         engine::LogError("The sprite sheet of {0} is missing, so its spectators aren't shown",
                          Owner().Name());
     m_crowdMesh = CrowdMesh(*renderer, sheet, seatStatus.size());
+
+    // CrowdMesh has turned off depth writing. Turn it on again for the unlit shader.
     const auto material = renderer->SharedMaterial();
-    if (material && material->Shader() && material->Shader()->Name() == "Unlit")
-        material->SetInteger("_ZWrite", 1);
-    const float width = 1 / static_cast<float>(spriteSheetItemsCols);
-    const float height = 1 / static_cast<float>(spriteSheetItemsRows);
-    const float middle = static_cast<float>(std::max(seatsCols - 1, 1)) * 0.5f;
-    for (size_t k = 0; k < seatStatus.size(); ++k) {
-        const auto column = static_cast<float>(k % columns), row = static_cast<float>(k / columns);
-        seatStatus[k].initPos = {(column + 0.5f) * seatSpacing - 299 + 200 * std::sin(10.1f * row),
-                                 (row + 0.5f) * seatSpacing - 299, 0};
-        seatStatus[k].sizeScaleParameter = engine::Random::Range(0.0f, 1.0f);
-        const auto picture =
-            std::floor(std::abs(column - middle) * static_cast<float>(spriteSheetItemsCols - 1) / middle);
-        const auto look = static_cast<float>(engine::Random::Range(0, spriteSheetItemsRows));
-        m_crowdMesh.SetCell(k, picture * width, look * height, width, height);
-    }
+    const bool isUnlit = material && material->Shader() && material->Shader()->Name() == "Unlit";
+    if (isUnlit) material->SetInteger("_ZWrite", 1);
+
+    SeatPeople();
     UpdatePositions(0);
 }
 
+/// Gives each person a seat, a size and a picture.
+void HelloParticle::SeatPeople() {
+    const auto columns = static_cast<size_t>(seatsCols);
+    const float middle = static_cast<float>(std::max(seatsCols - 1, 1)) * 0.5f;
+    const float cellWidth = 1 / static_cast<float>(spriteSheetItemsCols);
+    const float cellHeight = 1 / static_cast<float>(spriteSheetItemsRows);
+    for (size_t k = 0; k < seatStatus.size(); ++k) {
+        const auto column = static_cast<float>(k % columns), row = static_cast<float>(k / columns);
+
+        // Each row is shifted sideways by a different distance.
+        const float shift = 200 * std::sin(10.1f * row);
+        seatStatus[k].initPos = {(column + 0.5f) * seatSpacing - CustomSeats::HalfBlockWidth + shift,
+                                 (row + 0.5f) * seatSpacing - CustomSeats::HalfBlockWidth, 0};
+        seatStatus[k].sizeScaleParameter = engine::Random::Range(0.0f, 1.0f);
+
+        // The sheet's first column is for the middle of a row, the last one for both ends. Each row of the
+        // sheet shows another person.
+        const auto sheetColumn =
+            std::floor(std::abs(column - middle) * static_cast<float>(spriteSheetItemsCols - 1) / middle);
+        const auto sheetRow = static_cast<float>(engine::Random::Range(0, spriteSheetItemsRows));
+        m_crowdMesh.SetCell(k, sheetColumn * cellWidth, sheetRow * cellHeight, cellWidth, cellHeight);
+    }
+}
+
 void HelloParticle::OnFrame() {
-    if (!seatStatus.empty() && frameCounter % 4 == 0) UpdatePositions(static_cast<float>(engine::Now()));
+    constexpr int32_t FramesPerUpdate = 4;
+    const bool isUpdateDue = frameCounter % FramesPerUpdate == 0;
+    if (!seatStatus.empty() && isUpdateDue) UpdatePositions(static_cast<float>(engine::Now()));
     frameCounter = (frameCounter + 1) % 1000;
 }
 
 void HelloParticle::UpdatePositions(float time) {
+    const CrowdMesh::Form form{seatSizeHeight, seatSizeForward, seatSizeHalfWidth};
     const auto columns = static_cast<size_t>(seatsCols);
     for (size_t k = 0; k < seatStatus.size(); ++k) {
         const auto column = static_cast<float>(k % columns), row = static_cast<float>(k / columns);
         const animatorStatusHP& person = seatStatus[k];
-        const float sway =
+
+        // The rows sway from side to side.
+        const float x = person.initPos.x + 6 * std::sin(0.1f * time + 10.1f * row);
+        const engine::Vector3 seat = CustomSeats::mapSeatToCurveSpace(x, person.initPos.y);
+
+        // People grow and shrink, each column at another time.
+        const float growth =
             seatResizeSineParameter + std::sin(2 * time + column) * (1 - seatResizeSineParameter);
-        m_crowdMesh.Place(k,
-                          CustomSeats::mapSeatToCurveSpace(
-                              person.initPos.x + 6 * std::sin(0.1f * time + 10.1f * row), person.initPos.y),
-                          std::max(seatMinimalScaleFactor, person.sizeScaleParameter * sway),
-                          {seatSizeHeight, seatSizeForward, seatSizeHalfWidth});
+        const float scale = std::max(seatMinimalScaleFactor, person.sizeScaleParameter * growth);
+        m_crowdMesh.Place(k, seat, scale, form);
     }
     m_crowdMesh.Apply();
 }

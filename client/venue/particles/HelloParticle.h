@@ -32,6 +32,7 @@ private:
         float sizeScaleParameter = 0;
     };
 
+    void SeatPeople();
     void UpdatePositions(float time);
 
     std::vector<animatorStatusHP> seatStatus;

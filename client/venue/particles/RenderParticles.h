@@ -53,7 +53,7 @@ public:
     void Init(RenderParticlesManager& manager, RegionMapProcessor::RegionMapProcessor& regionproc);
     /// Returns whether the initial audience is complete: false until people have been seated according to the
     /// first head counts. Always true if the block isn't drawn or never updated.
-    bool Filled() const { return !working || every_n_frame_update == 0 || !ifFirstUpdateAction; }
+    bool Filled() const { return !working || every_n_frame_update == 0 || !m_isFirstUpdate; }
     void StartWaveFront() { inwaveeffect = true; }
     void StopWaveFront() { inwaveeffect = false; }
     void StopRendering() { working = false; }
@@ -77,7 +77,9 @@ public:
 
 private:
     void SeatPeople();
-    void CopyControlTransform();
+    /// Puts a person on a seat, with a random size and look.
+    void SeatPerson(size_t person, const stSeat& seat);
+    void FollowControlObject();
     void UpdateState();
     void UpdatePeople();
     void ShowPicture(size_t person);
@@ -87,8 +89,8 @@ private:
     CrowdMesh m_crowdMesh;
     /// Sine and cosine of each person's index. With these, an update can calculate sin(time + index) for
     /// everybody from a single sine and cosine of the time.
-    std::vector<float> sin_, cos_;
+    std::vector<float> m_indexSines, m_indexCosines;
     WaveEffect waveeffect;
     int32_t frameCounter = 0;
-    bool ifFirstUpdateAction = true;
+    bool m_isFirstUpdate = true;
 };

@@ -16,6 +16,8 @@
 namespace {
 
 engine::Ref<RenderParticlesManager> g_instance;
+/// Lets MessageBus::Subscribe() and Unsubscribe() take effect at once, not in the next frame.
+constexpr bool Immediately = true;
 
 }  // namespace
 
@@ -32,50 +34,58 @@ void RenderParticlesManager::OnEnabled() {
     if (working && !ifInited) Init();
 }
 
-void RenderParticlesManager::Init(const std::string& seatdatastring) {
+void RenderParticlesManager::Init(const std::string& seatList) {
     g_instance = this;
     m_setup.Stop();
     ifInited = false;
-    renderParticlesList.clear();
+    m_blocks.clear();
     for (RenderParticles* block : engine::Scenes::Get().FindAll<RenderParticles>())
-        renderParticlesList.emplace_back(block);
+        m_blocks.emplace_back(block);
     // There may be no blocks: this object survives scene loads, so the user may have left the hall.
-    if (renderParticlesList.empty()) return;
-    m_setup = StartTask(InitBlocks(seatdatastring));
+    if (m_blocks.empty()) return;
+    m_setup = StartTask(InitBlocks(seatList));
 }
 
-engine::Task<> RenderParticlesManager::InitBlocks(std::string seatdatastring) {
-    const auto pictures = engine::Resources::LoadAsync<engine::Texture>("colorSeatSpriteSheet2");
-    if (!regionproc.inited) {
-        const auto hall = engine::RunInBackground([text = std::move(seatdatastring)] {
-            RegionMapProcessor::RegionMapProcessor regions;
-            regions.init(text);
-            return regions;
-        });
-        regionproc = co_await hall;
-        if (!m_heads.empty()) regionproc.receiveHeatmap(m_heads, m_clapping);
-    }
-    co_await pictures;
-    m_sheet = pictures->Result();
+engine::Task<> RenderParticlesManager::InitBlocks(std::string seatList) {
+    // Load the sprite sheet while the seats are created.
+    const auto sheet = engine::Resources::LoadAsync<engine::Texture>("colorSeatSpriteSheet2");
+    if (!regionproc.inited) co_await CreateSeats(std::move(seatList));
+    co_await sheet;
+    m_sheet = sheet->Result();
     if (!m_sheet)
         engine::LogError(
             "Can't load the sprite sheet of the high stands, so their spectators aren't shown: {0}",
-            pictures->Error());
-    for (size_t i = 0; i < renderParticlesList.size(); ++i) {
-        renderParticlesList[i]->Init(*this, regionproc);
+            sheet->Error());
+
+    // Count with an index: RemoveBlock() may change the list while this task waits.
+    for (size_t i = 0; i < m_blocks.size(); ++i) {
+        m_blocks[i]->Init(*this, regionproc);
         if (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
     }
     ifInited = true;
 }
 
+engine::Task<> RenderParticlesManager::CreateSeats(std::string seatList) {
+    const auto seats = engine::RunInBackground([text = std::move(seatList)] {
+        RegionMapProcessor::RegionMapProcessor regions;
+        regions.init(text);
+        return regions;
+    });
+    regionproc = co_await seats;
+
+    const bool hasHeadCounts = !m_heads.empty();
+    if (hasHeadCounts) regionproc.receiveHeatmap(m_heads, m_clapping);
+}
+
 bool RenderParticlesManager::Filled() const {
-    return ifInited &&
-           std::ranges::all_of(renderParticlesList, [](const auto& block) { return block->Filled(); });
+    return ifInited && std::ranges::all_of(m_blocks, [](const auto& block) { return block->Filled(); });
 }
 
 void RenderParticlesManager::RemoveBlock(const RenderParticles& block) {
-    std::erase(renderParticlesList, &block);
-    if (!renderParticlesList.empty()) return;
+    std::erase(m_blocks, &block);
+    if (!m_blocks.empty()) return;
+
+    // The user has left the hall. This object may live on, so release what the hall needed.
     m_setup.Stop();
     ifInited = false;
     regionproc = {};
@@ -90,20 +100,20 @@ void RenderParticlesManager::UpdateHeatMap(const std::vector<int32_t>& heatmap,
 }
 
 void RenderParticlesManager::StartWaveFront() {
-    for (const auto& block : renderParticlesList) {
+    for (const auto& block : m_blocks) {
         if (block) block->StartWaveFront();
     }
 }
 
 void RenderParticlesManager::StopWaveFront() {
-    for (const auto& block : renderParticlesList) {
+    for (const auto& block : m_blocks) {
         if (block) block->StopWaveFront();
     }
 }
 
 void RenderParticlesManager::StopRendering() {
     working = false;
-    for (const auto& block : renderParticlesList) {
+    for (const auto& block : m_blocks) {
         if (block) block->StopRendering();
     }
 }
@@ -121,9 +131,10 @@ void RenderParticlesManager::SetCameraPos(engine::Vector3 position) {
 }
 
 void RenderParticlesManager::TestHeatMap() {
-    UpdateHeatMap(std::vector<int32_t>(HighStands, test0 % 2 == 0 ? 500 : 200),
-                  std::vector<int32_t>(HighStands));
-    ++test0;
+    const int32_t peoplePerRegion = m_testCalls % 2 == 0 ? 500 : 200;
+    const std::vector<int32_t> nobodyClaps(HighStands);
+    UpdateHeatMap(std::vector<int32_t>(HighStands, peoplePerRegion), nobodyClaps);
+    ++m_testCalls;
 }
 
 engine::Task<> RenderParticlesManager::TestProduction() {
@@ -142,18 +153,19 @@ void RenderParticlesManagerHandler::OnCreated() {
     s_last = this;
 
     Owner().SurviveSceneLoads();
+
     if (const auto object = GetComponent<Telvo::VR::Vask::NetworkObject>())
         m_variables =
             object->OnReceiveVarPool.Subscribe({this, &RenderParticlesManagerHandler::OnReceiveVarPool});
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(PlayWave, {this, &RenderParticlesManagerHandler::NewConferencePlayWave}, true);
-    bus.Subscribe(StopWave, {this, &RenderParticlesManagerHandler::NewConferenceStopWave}, true);
+    bus.Subscribe(PlayWave, {this, &RenderParticlesManagerHandler::NewConferencePlayWave}, Immediately);
+    bus.Subscribe(StopWave, {this, &RenderParticlesManagerHandler::NewConferenceStopWave}, Immediately);
 }
 
 void RenderParticlesManagerHandler::OnDestroyed() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Unsubscribe(PlayWave, {this, &RenderParticlesManagerHandler::NewConferencePlayWave}, true);
-    bus.Unsubscribe(StopWave, {this, &RenderParticlesManagerHandler::NewConferenceStopWave}, true);
+    bus.Unsubscribe(PlayWave, {this, &RenderParticlesManagerHandler::NewConferencePlayWave}, Immediately);
+    bus.Unsubscribe(StopWave, {this, &RenderParticlesManagerHandler::NewConferenceStopWave}, Immediately);
     m_variables.End();
 }
 
@@ -161,15 +173,19 @@ void RenderParticlesManagerHandler::OnReceiveVarPool(
     const Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord& data, uint64_t) {
     const auto manager = GetComponent<RenderParticlesManager>();
     if (!data || !manager || !data->AllVars.contains(HeatVariable)) return;
+
+    constexpr auto UnreadableMessage = "The head counts of the audience can't be read: {0}";
     const auto* text = std::get_if<std::string>(&data->GetVar(HeatVariable));
+    if (!text) return engine::LogError(UnreadableMessage, "it isn't a string");
     std::vector<int32_t> heatmap;
     try {
-        if (!text) throw engine::JsonError("it isn't a string");
-        heatmap = ReadHeadCounts(*text, 0, HighStands);
+        heatmap = ReadHeadCounts(*text, /*first=*/0, HighStands);
     } catch (const engine::JsonError& error) {
-        return engine::LogError("The head counts of the audience can't be read: {0}", error.what());
+        return engine::LogError(UnreadableMessage, error.what());
     }
-    manager->UpdateHeatMap(heatmap, std::vector<int32_t>(heatmap.size()));
+
+    const std::vector<int32_t> nobodyClaps(heatmap.size());
+    manager->UpdateHeatMap(heatmap, nobodyClaps);
     m_headCounts = *text;
     onHeadCounts.Raise();
 }

@@ -30,9 +30,9 @@ public:
     /// Returns the manager that was initialised last, or null if it has been destroyed.
     static engine::Maybe<RenderParticlesManager> instance();
 
-    /// Finds all RenderParticles in the scene and sets up their people over the next frames. `seatdatastring`
-    /// has no effect.
-    void Init(const std::string& seatdatastring = {});
+    /// Finds all RenderParticles in the scene and sets up their people over the next frames. `seatList` has
+    /// no effect.
+    void Init(const std::string& seatList = {});
     /// Sets how many people should be in each region of the hall, and how many of them should clap. If the
     /// seats haven't been loaded yet, this takes effect once they are.
     void UpdateHeatMap(const std::vector<int32_t>& heatmap, const std::vector<int32_t>& actionmap);
@@ -68,14 +68,16 @@ public:
                          (), ())
 
 private:
-    engine::Task<> InitBlocks(std::string seatdatastring);
+    engine::Task<> InitBlocks(std::string seatList);
+    /// Creates the seats in the background, and applies the head counts that have already arrived.
+    engine::Task<> CreateSeats(std::string seatList);
 
-    std::vector<engine::Ref<RenderParticles>> renderParticlesList;
+    std::vector<engine::Ref<RenderParticles>> m_blocks;
     engine::Asset<engine::Texture> m_sheet;
     engine::TaskHandle m_setup;
     /// Arguments of the latest UpdateHeatMap() call. Used again once the seats have been loaded.
     std::vector<int32_t> m_heads, m_clapping;
-    int test0 = 0;
+    int m_testCalls = 0;
 };
 
 /// Connects the RenderParticlesManager on the same object with the world server. The server sends the head

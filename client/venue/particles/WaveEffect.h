@@ -13,9 +13,9 @@ public:
     float waveSize = 0.5f;
     float curWaveLeft = -3.0915928f, curWaveRight = 0.05f;
 
-    /// Returns how far the person on the seat at `pos` is lifted. Sets `finishWave` to false if the wave is
+    /// Returns how far the person on the seat at `pos` is lifted. Sets `hasPassed` to false if the wave is
     /// at that seat.
-    int GetOffset(const engine::Vector3& pos, bool& finishWave) const;
-    /// Moves the wave on. If `bfinish` is true, restarts it: pass true once the wave has passed everybody.
-    void UpdateState(bool bfinish);
+    int GetOffset(const engine::Vector3& pos, bool& hasPassed) const;
+    /// Moves the wave on. If `hasPassed` is true, restarts it: pass true once the wave has passed everybody.
+    void UpdateState(bool hasPassed);
 };

@@ -9,12 +9,15 @@ void AniMapPlayer::OnCreated() {
     _renderer = GetComponent<engine::Renderer>();
     const auto material = _renderer ? _renderer->SharedMaterial() : nullptr;
     if (!material) return;
+
+    // The shader reads each clip as a vector: first frame, end, what happens at the end, duration.
     std::vector<engine::Vector4> animations;
     for (const AniMapClip& clip : clips)
         animations.push_back({static_cast<float>(clip.frameStart), static_cast<float>(clip.frameEnd),
                               static_cast<float>(clip.wrap), clip.length});
     material->SetVectors("_Animations", animations);
-    PlayAnimation(defaultAnimationIdx, false);
+
+    PlayAnimation(defaultAnimationIdx, /*randomStart=*/false);
 }
 
 void AniMapPlayer::SetClips(const std::vector<std::string>& names, const std::vector<float>& lengths,
@@ -22,7 +25,11 @@ void AniMapPlayer::SetClips(const std::vector<std::string>& names, const std::ve
     clips.resize(std::min({names.size(), lengths.size(), frames.size(), wraps.size()}));
     int32_t next = 0;
     for (size_t i = 0; i < clips.size(); ++i) {
-        clips[i] = {names[i], lengths[i], next, next + frames[i], wraps[i]};
+        clips[i] = {.name = names[i],
+                    .length = lengths[i],
+                    .frameStart = next,
+                    .frameEnd = next + frames[i],
+                    .wrap = wraps[i]};
         next += frames[i];
     }
 }
@@ -30,7 +37,10 @@ void AniMapPlayer::SetClips(const std::vector<std::string>& names, const std::ve
 void AniMapPlayer::PlayAnimation(int32_t idx, bool randomStart) {
     if (!_renderer || clips.empty() || idx < 0) return;
     idx = std::min(idx, static_cast<int32_t>(clips.size()) - 1);
-    const float phase = randomStart ? engine::Random::Range(0.0f, clips[static_cast<size_t>(idx)].length) : 0;
+    const float length = clips[static_cast<size_t>(idx)].length;
+    // A random start keeps figures from moving in step.
+    const float phase = randomStart ? engine::Random::Range(0.0f, length) : 0;
+
     // Set the start time in the renderer's property block, not in the material: other figures share the
     // material, and their clips would restart, too.
     static const engine::PropertyName Start("_StartTime"), Clip("_AniIdx");

@@ -28,21 +28,25 @@ public:
     /// Creates an object that shows all people, turned to the player. Call this only once, after adding
     /// everybody.
     engine::SceneObject* BuildMesh();
-    /// Starts the sheet's animation `aniID` for the person with the index `i`. Takes effect with the next
-    /// RefreshMesh().
-    void SetUserState(int32_t i, int32_t aniID);
+    /// Starts one of the sheet's animations for a person. Both are given by their index. Takes effect with
+    /// the next RefreshMesh().
+    void SetUserState(int32_t person, int32_t animation);
     void RefreshMesh();
 
 private:
+    /// Calculates the four corners of the billboard for a person at `m`.
     void PlaceQuad(const engine::Matrix& m, engine::Vector3* corners) const;
+    void CreateMesh();
 
     Atlas _atlas;
     engine::Asset<engine::Texture> _texture;
     engine::Asset<engine::Material> _material;
     engine::Asset<engine::Mesh> _mesh;
     engine::Vector3 _playerPosition, _atlasViewDirection;
-    std::vector<engine::Matrix> _locations;
+    /// Positions and rotations of all people, in the order in which they were added.
+    std::vector<engine::Matrix> _people;
     /// For each vertex: the time at which its animation began, and the animation's index.
-    std::vector<engine::Vector2> _frames;
+    std::vector<engine::Vector2> _animationStarts;
+    /// Whether `_animationStarts` has changed since the mesh was updated.
     bool m_changed = false;
 };

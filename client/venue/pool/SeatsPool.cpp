@@ -36,7 +36,44 @@ constexpr int CubeLayer = 13;
 
 /// Returns the number at the end of a path, or -1 if there is none.
 int32_t TrailingNumber(const std::string& path) {
-    return engine::ParseInteger<int32_t>(path.substr(path.find_last_not_of("0123456789") + 1)).value_or(-1);
+    const std::string digits = path.substr(path.find_last_not_of("0123456789") + 1);
+    return engine::ParseInteger<int32_t>(digits).value_or(-1);
+}
+
+/// Reads the position and rotation of a seat: seven numbers, separated by commas. Ignores what follows them.
+/// Returns nothing if a number is missing or invalid.
+std::optional<std::array<float, 7>> ReadSeatNumbers(std::string_view line) {
+    std::array<float, 7> numbers{};
+    for (float& number : numbers) {
+        const auto parsed = engine::ParseFloat(TakePart(line, ','));
+        if (!parsed) return std::nullopt;
+        number = *parsed;
+    }
+    return numbers;
+}
+
+/// The files of a sprite sheet, which are being loaded. Null if a file doesn't exist.
+struct SheetFiles {
+    std::shared_ptr<engine::AssetLoad<engine::TextFile>> description;
+    std::shared_ptr<engine::AssetLoad<engine::Texture>> picture;
+};
+
+/// Waits for a file of a sprite sheet. Returns null if the file doesn't exist or can't be loaded.
+template <typename T>
+engine::Task<engine::Asset<T>> WaitForFile(std::shared_ptr<engine::AssetLoad<T>> load) {
+    if (!load) co_return nullptr;
+    co_await load;
+    co_return load->Result();
+}
+
+/// Starts to load all sprite sheets in a folder. Returns them by their number.
+std::map<int32_t, SheetFiles> StartLoadingSheets(const std::string& folder) {
+    std::map<int32_t, SheetFiles> sheets;
+    for (const std::string& path : engine::Resources::List<engine::TextFile>(folder))
+        sheets[TrailingNumber(path)].description = engine::Resources::LoadAsync<engine::TextFile>(path);
+    for (const std::string& path : engine::Resources::List<engine::Texture>(folder))
+        sheets[TrailingNumber(path)].picture = engine::Resources::LoadAsync<engine::Texture>(path);
+    return sheets;
 }
 
 }  // namespace
@@ -46,18 +83,11 @@ int32_t TrailingNumber(const std::string& path) {
 void SeatsPool::ReadSeats() {
     if (!seats) throw engine::InvalidArgumentError("The list of seats is missing");
     ForEachPart(engine::Trim(seats->Text()), '\n', [this](std::string_view line) {
-        std::array<float, 7> n;
-        size_t cells = 0;
-        bool whole = true;
-        ForEachPart(line, ',', [&](std::string_view cell) {
-            const size_t i = cells++;
-            if (i >= n.size()) return;
-            const auto number = engine::ParseFloat(cell);
-            whole = whole && number;
-            n[i] = number.value_or(0);
-        });
-        if (!whole || cells < n.size())
+        const auto numbers = ReadSeatNumbers(line);
+        if (!numbers)
             throw engine::InvalidArgumentError("The seat \"" + std::string(line) + "\" can't be read");
+
+        const std::array<float, 7>& n = *numbers;
         _locations.push_back({.seatID = SeatId(static_cast<int32_t>(_locations.size())),
                               .position = {n[0], n[1], n[2]},
                               .rotation = engine::Quaternion{n[3], n[4], n[5], n[6]}.Normalised()});
@@ -65,39 +95,33 @@ void SeatsPool::ReadSeats() {
 }
 
 engine::Task<> SeatsPool::ReadSheets() {
-    struct Sheet {
-        std::shared_ptr<engine::AssetLoad<engine::TextFile>> about;
-        std::shared_ptr<engine::AssetLoad<engine::Texture>> picture;
-    };
-    std::vector<std::map<int32_t, Sheet>> folders;
-    for (int32_t group = 1; group <= atlasNum; ++group) {
-        const std::string folder = engine::Format("atlas{0}", group);
-        auto& sheets = folders.emplace_back();
-        for (const std::string& path : engine::Resources::List<engine::TextFile>(folder))
-            sheets[TrailingNumber(path)].about = engine::Resources::LoadAsync<engine::TextFile>(path);
-        for (const std::string& path : engine::Resources::List<engine::Texture>(folder))
-            sheets[TrailingNumber(path)].picture = engine::Resources::LoadAsync<engine::Texture>(path);
-    }
+    // Start with all folders at once, then wait for the sheets one after the other.
+    std::vector<std::map<int32_t, SheetFiles>> folders;
+    for (int32_t folder = 1; folder <= atlasNum; ++folder)
+        folders.push_back(StartLoadingSheets(engine::Format("atlas{0}", folder)));
+
     for (size_t i = 0; i < folders.size(); ++i) {
-        auto& pools = _randomBillBoardPools.emplace_back();
+        auto& pools = _billboardPools.emplace_back();
         if (folders[i].empty()) engine::LogError("There are no sprite sheets in atlas{0}", i + 1);
         for (const auto& [number, sheet] : folders[i]) {
-            if (sheet.about) co_await sheet.about;
-            if (sheet.picture) co_await sheet.picture;
-            const auto about = sheet.about ? sheet.about->Result() : nullptr;
-            const auto picture = sheet.picture ? sheet.picture->Result() : nullptr;
-            if (!about || !picture) {
+            const auto description = co_await WaitForFile(sheet.description);
+            const auto picture = co_await WaitForFile(sheet.picture);
+            if (!description || !picture) {
                 engine::LogError("atlas{0}: the sprite sheet {1} has no {2}", i + 1, number,
-                                 about ? "image" : "description");
+                                 description ? "image" : "description");
                 continue;
             }
+
             engine::CatchAndLog("Can't load a sprite sheet of spectators", [&] {
-                pools.push_back(std::make_unique<BillboardPool>(Atlas::CreateAtlas(about->Text()), picture));
+                Atlas atlas = Atlas::CreateAtlas(description->Text());
+                pools.push_back(std::make_unique<BillboardPool>(std::move(atlas), picture));
             });
             if (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
         }
     }
-    std::erase_if(_randomBillBoardPools, [](const auto& pools) { return pools.empty(); });
+
+    // GetClosestPool() must find a pool in each group.
+    std::erase_if(_billboardPools, [](const auto& pools) { return pools.empty(); });
 }
 
 void SeatsPool::Clear() {
@@ -105,15 +129,16 @@ void SeatsPool::Clear() {
     m_tasks.clear();
     for (Location& seat : _locations) {
         if (seat.chair) seat.chair->Destroy();
-        if (seat.animation && seat.statu == SeatStatus::Robot) seat.animation->Destroy();
+        // The avatars of users belong to others.
+        if (seat.figure && seat.status == SeatStatus::Robot) seat.figure->Destroy();
     }
-    for (const auto& object : m_crowd) {
+    for (const auto& object : m_billboards) {
         if (object) object->Destroy();
     }
-    m_crowd.clear();
+    m_billboards.clear();
     _locations.clear();
-    _seatsIdx.clear();
-    _randomBillBoardPools.clear();
+    _locationIndices.clear();
+    _billboardPools.clear();
     m_ownSeat.reset();
     InitComplete = false;
 }
@@ -139,65 +164,79 @@ void SeatsPool::PutChair(Location& seat) {
 /// Chooses the template for the figure on a seat, so that neighbours look different. Returns the index of a
 /// random template that no figure within two metres uses. If all are in use there, returns the one whose
 /// nearest figure is farthest away.
-int SeatsPool::ChooseLook(const Location& seat) const {
+int SeatsPool::ChooseTemplate(const Location& seat) const {
     constexpr float Near = 2;
-    std::vector<float> twins(animPrefabs.size(), Near);
+    // For each template, the distance to the nearest figure that uses it. Limited to `Near`.
+    std::vector<float> distances(animPrefabs.size(), Near);
+
     // Seats near this one have a similar distance from the player. `_locations` is sorted by that distance,
     // so only a part of it has to be checked.
     const auto begin = _locations.begin(), end = begin + static_cast<ptrdiff_t>(NearCount());
     for (auto other = std::ranges::lower_bound(begin, end, seat.distance - Near, {}, &Location::distance);
          other != end && other->distance < seat.distance + Near; ++other) {
-        if (other->look < 0 || &*other == &seat) continue;
-        float& twin = twins[static_cast<size_t>(other->look)];
-        twin = std::min(twin, Distance(other->position, seat.position));
+        if (other->templateIndex < 0 || &*other == &seat) continue;
+        float& distance = distances[static_cast<size_t>(other->templateIndex)];
+        distance = std::min(distance, Distance(other->position, seat.position));
     }
-    const float farthest = std::ranges::max(twins);
-    int choice = engine::Random::Range(0, static_cast<int>(std::ranges::count(twins, farthest)));
-    return static_cast<int>(
-        std::ranges::find_if(twins, [&](float twin) { return twin == farthest && choice-- == 0; }) -
-        twins.begin());
+
+    // Choose one of the templates with the greatest distance at random.
+    const float farthest = std::ranges::max(distances);
+    std::vector<int> candidates;
+    for (size_t i = 0; i < distances.size(); ++i) {
+        if (distances[i] == farthest) candidates.push_back(static_cast<int>(i));
+    }
+    return engine::Random::OneOf(candidates);
 }
 
 void SeatsPool::PutRobot(Location& seat, bool named) {
     if (animPrefabs.empty()) return;
-    seat.look = ChooseLook(seat);
-    const auto any = static_cast<size_t>(seat.look);
-    if (!animPrefabs[any]) return;
-    seat.animation = engine::Instantiate(animPrefabs[any]->Root(), &Owner());
-    if (named) seat.animation->SetName(engine::Format("{0}_{1}", seat.animation->Name(), seat.seatID.id));
-    SitDown(*seat.animation, seat);
-    seat.animation->SetActive(true);
-    if (const auto animator = seat.animation->GetComponentBelow<ECS_GPUAnimator>())
-        animator->Play(SittingClip);
+    seat.templateIndex = ChooseTemplate(seat);
+    const engine::Asset<engine::Template>& chosen = animPrefabs[static_cast<size_t>(seat.templateIndex)];
+    if (!chosen) return;
+
+    seat.figure = engine::Instantiate(chosen->Root(), &Owner());
+    if (named) seat.figure->SetName(engine::Format("{0}_{1}", seat.figure->Name(), seat.seatID.id));
+    SitDown(*seat.figure, seat);
+    seat.figure->SetActive(true);
+    if (const auto animator = seat.figure->GetComponentBelow<ECS_GPUAnimator>()) animator->Play(SittingClip);
+
     PutChair(seat);
-    seat.statu = SeatStatus::Robot;
+    seat.status = SeatStatus::Robot;
 }
 
-void SeatsPool::PlayerLogin(SeatNumber seat, SceneObject* playerGo) {
+void SeatsPool::PlayerLogin(SeatNumber seat, SceneObject* player) {
     Clear();
     ReadSeats();
-    if (!playerGo || seat.number < 1 || static_cast<size_t>(seat.number) > _locations.size()) {
+    const bool seatExists = seat.number >= 1 && static_cast<size_t>(seat.number) <= _locations.size();
+    if (!player || !seatExists) {
         Clear();
         return engine::LogError("There is no seat {0} for the local player", seat.number);
     }
+
+    // Seat the player.
     m_ownSeat = seat;
     Location& own = _locations[static_cast<size_t>(m_ownSeat->id)];
-    const Vector3 place = own.position + PlayerOffset - Vector3::Up();
-    playerGo->Transform().SetPosition(place);
-    own.statu = SeatStatus::RealPerson;
+    // The player's object belongs one metre below the position that a figure would have.
+    const Vector3 playerPosition = own.position + PlayerOffset - Vector3::Up();
+    player->Transform().SetPosition(playerPosition);
+    own.status = SeatStatus::RealPerson;
     PutChair(own);
-    m_PlayerRoot = &playerGo->Transform();
+    m_PlayerRoot = &player->Transform();
 
-    for (Location& other : _locations) other.distance = Distance(other.position, place);
+    SortSeats(playerPosition);
+    m_tasks.push_back(StartTask(FillSeats(playerPosition)));
+}
+
+void SeatsPool::SortSeats(Vector3 player) {
+    for (Location& seat : _locations) seat.distance = Distance(seat.position, player);
     std::ranges::sort(_locations, {}, &Location::distance);
-    _seatsIdx.resize(_locations.size());
+    _locationIndices.resize(_locations.size());
     for (size_t i = 0; i < _locations.size(); ++i)
-        _seatsIdx[static_cast<size_t>(_locations[i].seatID.id)] = static_cast<int32_t>(i);
-    m_tasks.push_back(StartTask(FillSeats(place)));
+        _locationIndices[static_cast<size_t>(_locations[i].seatID.id)] = static_cast<int32_t>(i);
 }
 
 engine::Task<> SeatsPool::FillSeats(Vector3 player) {
-    co_await PutRobots(true);
+    co_await PutRobots(/*named=*/true);
     co_await ReadSheets();
     co_await AddBillboards(player);
     InitComplete = true;
@@ -208,46 +247,52 @@ engine::Task<> SeatsPool::FillSeats(Vector3 player) {
 engine::Task<> SeatsPool::PutRobots(bool named) {
     // Maximum number of new figures per frame. Limiting the time isn't enough: each figure does most of its
     // setup in the frame after it was created.
-    constexpr int InAFrame = 80;
+    constexpr int MaxFiguresPerFrame = 80;
     int made = 0;
     for (size_t i = 0; i < NearCount(); ++i) {
-        if (_locations[i].statu != SeatStatus::None) continue;
+        if (_locations[i].status != SeatStatus::None) continue;
         PutRobot(_locations[i], named);
-        if (++made % InAFrame == 0 || FrameBudget::IsUsedUp()) co_await engine::NextFrame();
+        ++made;
+        if (made % MaxFiguresPerFrame == 0 || FrameBudget::IsUsedUp()) co_await engine::NextFrame();
     }
 }
 
 engine::Task<> SeatsPool::AddBillboards(Vector3 player) {
-    for (const auto& pools : _randomBillBoardPools) {
+    for (const auto& pools : _billboardPools) {
         for (const auto& pool : pools) pool->SetPlayerPosition(player);
     }
+
+    // Add each distant person to the pool that fits best.
     for (size_t i = NearCount(); i < _locations.size(); ++i) {
         Location& seat = _locations[i];
-        if (seat.statu != SeatStatus::None) continue;
+        if (seat.status != SeatStatus::None) continue;
         const auto m = engine::Matrix::Compose(seat.position, seat.rotation, Vector3::One());
         seat.pool = GetClosestPool(m);
         if (seat.pool) seat.quadIdx = seat.pool->AddUser(m);
         if (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
     }
-    for (const auto& pools : _randomBillBoardPools) {
+
+    // Show the pools.
+    for (const auto& pools : _billboardPools) {
         for (const auto& pool : pools) {
-            m_crowd.emplace_back(pool->BuildMesh());
-            m_crowd.back()->SetParent(&Owner());
+            m_billboards.emplace_back(pool->BuildMesh());
+            m_billboards.back()->SetParent(&Owner());
             if (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
         }
     }
 }
 
 BillboardPool* SeatsPool::GetClosestPool(const engine::Matrix& m) {
-    if (_randomBillBoardPools.empty()) return nullptr;
-    const auto& pools = engine::Random::OneOf(_randomBillBoardPools);
-    return std::ranges::min_element(pools, {}, [&](const auto& pool) { return pool->ViewDistance(m); })
-        ->get();
+    if (_billboardPools.empty()) return nullptr;
+    const auto& pools = engine::Random::OneOf(_billboardPools);
+    const auto closest =
+        std::ranges::min_element(pools, {}, [&](const auto& pool) { return pool->ViewDistance(m); });
+    return closest->get();
 }
 
 const SeatsPool::Location* SeatsPool::Find(SeatId seat) const {
-    if (seat.id >= 0 && static_cast<size_t>(seat.id) < _seatsIdx.size())
-        return &_locations[static_cast<size_t>(_seatsIdx[static_cast<size_t>(seat.id)])];
+    if (seat.id >= 0 && static_cast<size_t>(seat.id) < _locationIndices.size())
+        return &_locations[static_cast<size_t>(_locationIndices[static_cast<size_t>(seat.id)])];
     engine::LogError("The seat {0} doesn't exist, or the seats aren't loaded yet", seat.id);
     return nullptr;
 }
@@ -257,29 +302,36 @@ SeatAnswer SeatsPool::UserAdd(SceneObject* avatar, SeatId id) {
     if (!avatar || !seat) return SeatAnswer::NoSeat;
     engine::LogInfo("##### Player Add 4  id:{0}", id.id);
     avatar->SetName(engine::Format("{0}_{1}", avatar->Name(), id.id));
-    const auto place = static_cast<size_t>(seat - _locations.data());
-    engine::LogInfo("##### Player Add 5  id:{0}", place);
-    if (place >= NearCount()) {
+
+    const auto index = static_cast<size_t>(seat - _locations.data());
+    engine::LogInfo("##### Player Add 5  id:{0}", index);
+    const bool hasBillboard = index >= NearCount();
+    if (hasBillboard) {
         avatar->SetActive(false);
         return SeatAnswer::TooFar;
     }
-    if (seat->statu == SeatStatus::RealPerson) {
+    if (seat->status == SeatStatus::RealPerson) {
         engine::LogInfo("##### seatID real persion:{0}", id.id);
         return SeatAnswer::Taken;
     }
-    if (seat->animation) seat->animation->Destroy();
-    SitDown(*avatar, *seat);
-    PutChair(*seat);
-    if (const auto spectator = avatar->GetComponent<Adam_Player_NPC>()) {
+    SeatUser(*avatar, *seat);
+    return SeatAnswer::Seated;
+}
+
+void SeatsPool::SeatUser(SceneObject& avatar, Location& seat) {
+    if (seat.figure) seat.figure->Destroy();
+    SitDown(avatar, seat);
+    PutChair(seat);
+    if (const auto spectator = avatar.GetComponent<Adam_Player_NPC>()) {
         spectator->SetEnabled(false);
         spectator->PlayAnimation(SittingClip);
     }
-    if (const auto animator = avatar->GetComponentBelow<engine::Animator>())
+    if (const auto animator = avatar.GetComponentBelow<engine::Animator>())
         animator->SetParameter("isSitdown", 1);
-    seat->animation = avatar;
-    seat->statu = SeatStatus::RealPerson;
-    seat->look = -1;
-    return SeatAnswer::Seated;
+
+    seat.figure = &avatar;
+    seat.status = SeatStatus::RealPerson;
+    seat.templateIndex = -1;
 }
 
 void SeatsPool::UserDelete(SeatId id) {
@@ -287,15 +339,17 @@ void SeatsPool::UserDelete(SeatId id) {
     if (!seat) return;
     if (id == m_ownSeat)
         return engine::LogError("Can't clear the seat {0}, because the local player sits there", id.id);
-    if (seat->statu == SeatStatus::Robot && seat->animation) seat->animation->Destroy();
-    seat->animation = nullptr;
-    seat->statu = SeatStatus::None;
-    seat->look = -1;
+
+    // A user's avatar belongs to others, so only destroy simulated spectators.
+    if (seat->status == SeatStatus::Robot && seat->figure) seat->figure->Destroy();
+    seat->figure = nullptr;
+    seat->status = SeatStatus::None;
+    seat->templateIndex = -1;
 }
 
 SeatStatus SeatsPool::StatusOf(SeatId id) const {
     const Location* seat = Find(id);
-    return seat ? seat->statu : SeatStatus::None;
+    return seat ? seat->status : SeatStatus::None;
 }
 
 bool SeatsPool::IsVisible(SeatId id) const {
@@ -306,46 +360,55 @@ bool SeatsPool::IsVisible(SeatId id) const {
 // --- Animation
 
 void SeatsPool::SetUserState(SeatId id, int32_t animIdx) {
-    if (_seatsIdx.empty()) return;
+    // Find() would log an error if the seats aren't loaded yet.
+    if (_locationIndices.empty()) return;
     const Location* seat = Find(id);
     if (!seat) return;
-    if (seat->animation) {
-        for (AniMapPlayer* player : seat->animation->GetComponentsBelow<AniMapPlayer>())
-            player->PlayAnimation(animIdx, false);
+    if (seat->figure) {
+        for (AniMapPlayer* player : seat->figure->GetComponentsBelow<AniMapPlayer>())
+            player->PlayAnimation(animIdx, /*randomStart=*/false);
     } else if (seat->pool) {
         seat->pool->SetUserState(seat->quadIdx, animIdx);
     }
 }
 
+/// Once a second, starts a random animation for some of the distant people.
 engine::Task<> SeatsPool::RefreshBillboards() {
-    std::vector<SeatId> waiting;
+    std::vector<SeatId> distantSeats;
     for (;;) {
         co_await engine::Seconds(1);
-        waiting.clear();
-        for (size_t i = NearCount(); i < _locations.size(); ++i) waiting.push_back(_locations[i].seatID);
+        distantSeats.clear();
+        for (size_t i = NearCount(); i < _locations.size(); ++i) distantSeats.push_back(_locations[i].seatID);
+
         const int32_t animation = engine::Random::Range(0, 4);
-        for (int n = static_cast<int>(engine::FrameTime() * 10000); n > 0 && !waiting.empty(); --n) {
-            std::swap(engine::Random::OneOf(waiting), waiting.back());
-            SetUserState(waiting.back(), animation);
-            waiting.pop_back();
+        // Choose ten people for each millisecond that the last frame took.
+        const int people = static_cast<int>(engine::FrameTime() * 10000);
+        for (int i = 0; i < people && !distantSeats.empty(); ++i) {
+            // Take a random seat out of the list. Its order doesn't matter.
+            std::swap(engine::Random::OneOf(distantSeats), distantSeats.back());
+            SetUserState(distantSeats.back(), animation);
+            distantSeats.pop_back();
         }
-        for (const auto& pools : _randomBillBoardPools) {
+        for (const auto& pools : _billboardPools) {
             for (const auto& pool : pools) pool->RefreshMesh();
         }
     }
 }
 
+/// Regularly puts simulated spectators on the seats that users have left.
 engine::Task<> SeatsPool::RefillRobots() {
     for (;;) {
         co_await engine::Seconds(20);
-        co_await PutRobots(false);
+        co_await PutRobots(/*named=*/false);
     }
 }
 
 // --- Visibility
 
 int32_t SeatsPool::ToInt(engine::Colour c) {
-    if (c.a <= 0.45f || c.a >= 0.55f) return -1;
+    // ToColor() sets the alpha to 0.5.
+    const bool isOtherColour = c.a <= 0.45f || c.a >= 0.55f;
+    if (isOtherColour) return -1;
     const auto byte = [](float part) { return static_cast<int32_t>(std::lround(part * 255)); };
     return byte(c.b) | byte(c.g) << 8 | byte(c.r) << 16;
 }
@@ -357,13 +420,29 @@ engine::Colour SeatsPool::ToColor(uint32_t i) {
 
 void SeatsPool::StartCulling() {
     const auto head = Telvo::VR::Player::Instance()->hmdTransform();
-    const auto camera = head ? head->Owner().GetComponentBelow<engine::Camera>(true) : nullptr;
+    const auto camera =
+        head ? head->Owner().GetComponentBelow<engine::Camera>(/*withInactive=*/true) : nullptr;
     if (!camera || !boxMaterial)
         return engine::LogError(
             "Can't determine the visible seats: the camera or the material for the test is missing");
 
-    const engine::CameraClear clear = std::exchange(camera->clear, engine::CameraClear::Colour);
-    const uint32_t mask = std::exchange(camera->cullingMask, TestLayers);
+    // Render all directions, with a cube on each seat. The colour of a cube contains the index of its seat.
+    const engine::CameraClear usualClear = std::exchange(camera->clear, engine::CameraClear::Colour);
+    const uint32_t usualMask = std::exchange(camera->cullingMask, TestLayers);
+    const std::vector<SceneObject*> cubes = CreateSeatCubes();
+    constexpr int FaceSize = 1024;
+    const auto surroundings = engine::Asset<engine::CubeTexture>::Make(FaceSize, "Seats");
+    camera->RenderToCube(surroundings);
+    camera->clear = usualClear;
+    camera->cullingMask = usualMask;
+    for (SceneObject* cube : cubes) cube->Destroy();
+
+    for (int face = 0; face < 6; ++face) MarkVisibleSeats(*surroundings->ReadFace(face));
+}
+
+/// Creates a cube on each seat, in a colour that stands for the seat's index. StartCulling() renders the
+/// cubes and finds these colours in the picture, which tells it the visible seats.
+std::vector<SceneObject*> SeatsPool::CreateSeatCubes() const {
     std::vector<SceneObject*> cubes;
     const engine::Asset<engine::Mesh> box = engine::shapes::Cube();
     for (size_t i = 0; i < _locations.size(); ++i) {
@@ -371,6 +450,7 @@ void SeatsPool::StartCulling() {
         cube->SetLayer(CubeLayer);
         cube->Transform().SetPosition(_locations[i].position);
         cube->Transform().SetLocalScale(Vector3::One() * 0.8f);
+
         const auto renderer = cube->AddComponent<engine::MeshRenderer>();
         renderer->SetMesh(box);
         renderer->SetSharedMaterial(boxMaterial);
@@ -379,20 +459,17 @@ void SeatsPool::StartCulling() {
         renderer->SetPropertyBlock(block);
         cubes.push_back(cube);
     }
-    const auto around = engine::Asset<engine::CubeTexture>::Make(1024, "Seats");
-    camera->RenderToCube(around);
-    camera->clear = clear;
-    camera->cullingMask = mask;
-    for (SceneObject* cube : cubes) cube->Destroy();
+    return cubes;
+}
 
-    for (int face = 0; face < 6; ++face) {
-        const auto picture = around->ReadFace(face);
-        const std::span<const std::byte> bytes = picture->Bytes();
-        for (size_t i = 0; i + 4 <= bytes.size(); i += 4) {
-            const auto part = [&](size_t k) { return static_cast<float>(bytes[i + k]) / 255; };
-            const int32_t seat = ToInt({part(0), part(1), part(2), part(3)});
-            if (seat >= 0 && static_cast<size_t>(seat) < _locations.size())
-                _locations[static_cast<size_t>(seat)].visible = true;
-        }
+/// Marks the seats whose cubes can be seen in a picture. The colour of a cube contains the index of its seat.
+void SeatsPool::MarkVisibleSeats(const engine::Texture& picture) {
+    constexpr size_t PixelBytes = 4;
+    const std::span<const std::byte> bytes = picture.Bytes();
+    for (size_t i = 0; i + PixelBytes <= bytes.size(); i += PixelBytes) {
+        const auto channel = [&](size_t k) { return static_cast<float>(bytes[i + k]) / 255; };
+        const int32_t index = ToInt({channel(0), channel(1), channel(2), channel(3)});
+        const bool isSeat = index >= 0 && static_cast<size_t>(index) < _locations.size();
+        if (isSeat) _locations[static_cast<size_t>(index)].visible = true;
     }
 }

@@ -50,7 +50,7 @@ public:
 
     /// Seats the local player at once, and fills all other seats over the next frames. Throws an
     /// InvalidArgumentError if the list of seats is missing or invalid.
-    void PlayerLogin(SeatNumber seat, engine::SceneObject* playerGo);
+    void PlayerLogin(SeatNumber seat, engine::SceneObject* player);
 
     // Before PlayerLogin(), the next three functions do nothing, and the first two of them log an error.
 
@@ -70,7 +70,7 @@ public:
     bool IsVisible(SeatId seat) const;
     SeatStatus StatusOf(SeatId seat) const;
     /// Returns the number of seats; 0 before PlayerLogin().
-    int32_t SeatCount() const { return static_cast<int32_t>(_seatsIdx.size()); }
+    int32_t SeatCount() const { return static_cast<int32_t>(_locationIndices.size()); }
 
     /// Returns the number that ToColor() has encoded in a colour, or -1 for any other colour.
     static int32_t ToInt(engine::Colour c);
@@ -89,31 +89,41 @@ private:
         engine::Vector3 position;
         engine::Quaternion rotation;
         float distance = 0;
-        /// `animation`: the figure or avatar on the seat. `chair`: the chair itself.
-        engine::Ref<engine::SceneObject> animation, chair;
+        /// `figure`: the simulated spectator or the user's avatar on the seat. `chair`: the chair itself.
+        engine::Ref<engine::SceneObject> figure, chair;
         /// Only for distant seats. `pool`: the pool that draws the person's billboard. `quadIdx`: the
         /// person's index in that pool.
         BillboardPool* pool = nullptr;
         int32_t quadIdx = 0;
         bool visible = false;
-        SeatStatus statu = SeatStatus::None;
+        SeatStatus status = SeatStatus::None;
         /// Index of the figure's template in `animPrefabs`, or -1 if no figure sits there.
-        int look = -1;
+        int templateIndex = -1;
     };
 
     void Clear();
     void ReadSeats();
     engine::Task<> FillSeats(engine::Vector3 player);
+    /// Puts simulated spectators on all free seats near the player.
     engine::Task<> PutRobots(bool named);
     engine::Task<> ReadSheets();
     engine::Task<> AddBillboards(engine::Vector3 player);
-    int ChooseLook(const Location& seat) const;
+    int ChooseTemplate(const Location& seat) const;
+    /// Sorts `_locations` by their distance from the local player, and updates `_locationIndices`.
+    void SortSeats(engine::Vector3 player);
+    /// Puts a user's avatar on a near seat, in place of the simulated spectator.
+    void SeatUser(engine::SceneObject& avatar, Location& seat);
+    std::vector<engine::SceneObject*> CreateSeatCubes() const;
+    void MarkVisibleSeats(const engine::Texture& picture);
     /// Returns the seat. If the id is unknown, logs an error and returns null.
     const Location* Find(SeatId seat) const;
     Location* Find(SeatId seat) { return const_cast<Location*>(std::as_const(*this).Find(seat)); }
+    /// Returns the number of seats that have figures instead of billboards. They are the first ones in
+    /// `_locations`.
     size_t NearCount() const;
     void SitDown(engine::SceneObject& figure, const Location& seat) const;
     void PutChair(Location& seat);
+    /// Puts a simulated spectator on a seat. If `named` is true, adds the seat's number to the figure's name.
     void PutRobot(Location& seat, bool named);
     BillboardPool* GetClosestPool(const engine::Matrix& m);
     engine::Task<> RefreshBillboards();
@@ -124,10 +134,11 @@ private:
     /// All seats, sorted by their distance from the local player.
     std::vector<Location> _locations;
     /// Index in `_locations` for each SeatId.
-    std::vector<int32_t> _seatsIdx;
+    std::vector<int32_t> _locationIndices;
     /// Billboard pools, one for each sprite sheet, grouped by folder. Each distant seat gets a random folder,
     /// and from it the pool that fits the player's view best.
-    std::vector<std::vector<std::unique_ptr<BillboardPool>>> _randomBillBoardPools;
-    std::vector<engine::Ref<engine::SceneObject>> m_crowd;
+    std::vector<std::vector<std::unique_ptr<BillboardPool>>> _billboardPools;
+    /// The objects that show the billboards.
+    std::vector<engine::Ref<engine::SceneObject>> m_billboards;
     std::vector<engine::TaskHandle> m_tasks;
 };

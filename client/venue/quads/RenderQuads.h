@@ -51,18 +51,18 @@ public:
     void OnFixedUpdate();
     /// Returns whether the initial audience is complete: false until people have been seated according to the
     /// first head counts. Also returns true if the sprite sheet is missing, since nobody is drawn then.
-    bool Filled() const { return !m_loading.Running() && (!isInited || !ifFirstUpdateAction); }
+    bool Filled() const { return !m_loading.Running() && (!isInited || !m_isFirstUpdate); }
 
     void OnEnabled() override;
 
     static void SetupBlendMode(engine::Material& material);
 
-    /// Returns a copy of `texture` in other colours. `colorshift` rotates the hue, where 1 is a full circle.
-    /// `sshift` is added to the saturation. `target` is a buffer for the calculation: it must have the same
-    /// size as `texture`, and must have been created with `randomWrite`.
+    /// Returns a copy of `texture` in other colours. `hueShift` rotates the hue, where 1 is a full circle.
+    /// `saturationShift` is added to the saturation. `target` is a buffer for the calculation: it must have
+    /// the same size as `texture`, and must have been created with `randomWrite`.
     engine::Asset<engine::Texture> GetGoodTexture(const engine::Asset<engine::Texture>& texture,
                                                   const engine::Asset<engine::RenderTexture>& target,
-                                                  float colorshift, float sshift);
+                                                  float hueShift, float saturationShift);
     /// Copies `renderTexture` to `texture`, which must have the same size, and returns `texture`.
     static engine::Asset<engine::Texture> toTexture2D(
         const engine::Asset<engine::RenderTexture>& renderTexture,
@@ -84,11 +84,22 @@ private:
         int32_t cell = -1;
     };
 
+    /// What has changed since the last update.
+    struct Changes {
+        /// Whether there was no last update.
+        bool isFirstUpdate;
+        bool hasCameraMoved, hasPlayerMoved;
+    };
+
     engine::Task<> AsyncLoadResource(std::function<void()> onFinish);
+    void InitPeople();
     void InitMesh();
     void UpdateState();
+    void UpdatePerson(size_t person, const Changes& changes);
+    void UpdateMesh();
     void UpdateSeatAngle(size_t person);
     void ChooseSheetRow(size_t person);
+    const CodeBook::CodeBook::HashIdx* FindCell(size_t person);
     void ShowPicture(size_t person);
     void MovePerson(size_t person);
     void AdvanceFrame(animatorStatus& status) const;
@@ -97,21 +108,28 @@ private:
     engine::Ref<RenderQuadsManager> m_manager;
     engine::TaskHandle m_loading;
     engine::Asset<engine::ComputeShader> m_colourShift;
-    engine::Asset<engine::Material> mat;
-    engine::Asset<engine::Texture> texture0;
+    engine::Asset<engine::Material> m_material;
+    engine::Asset<engine::Texture> m_sheet;
     engine::Asset<engine::Mesh> m_mesh;
     std::vector<engine::Vector3> m_vertices, m_normals;
     std::vector<engine::Vector2> m_uv;
     std::vector<View> m_views;
 
     CodeBook::CodeHeader m_header;
-    std::shared_ptr<const CodeBook::CodeBook::Index> hashArray;
-    int32_t imgRowsCount = 1, imgColsCount = 1;
+    std::shared_ptr<const CodeBook::CodeBook::Index> m_sheetIndex;
+    int32_t m_sheetRows = 1, m_sheetColumns = 1;
 
-    engine::Vector3 currentCameraPos, currentPlayerPos;
-    int32_t startcountdown = 0;
-    uint32_t every_n_frame = 0;
+    engine::Vector3 m_cameraPosition, m_playerPosition;
+    /// Number of updates to wait until people are drawn.
+    int32_t m_updatesToWait = 0;
+    /// How often OnFixedUpdate() has been called while the sprite sheet was loaded.
+    uint32_t m_fixedSteps = 0;
+    /// Whether the sprite sheet has been loaded.
     bool isInited = false;
-    bool ifFirstUpdateAction = true;
-    bool m_placesChanged = false, m_cellsChanged = false, m_loggedMissingCell = false;
+    /// Whether people haven't got their first states yet.
+    bool m_isFirstUpdate = true;
+    /// `m_placesChanged`: whether m_vertices and m_normals have changed since the mesh was updated.
+    /// `m_cellsChanged`: the same for m_uv.
+    bool m_placesChanged = false, m_cellsChanged = false;
+    bool m_loggedMissingCell = false;
 };

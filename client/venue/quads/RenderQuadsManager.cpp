@@ -1,7 +1,6 @@
 #include "client/venue/quads/RenderQuadsManager.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "client/venue/FrameBudget.h"
 #include "client/venue/quads/RenderQuads.h"
@@ -15,8 +14,31 @@
 using engine::Vector3;
 
 namespace {
+
 engine::Ref<RenderQuadsManager> g_instance;
+
+/// Loads the seats that are used if Init() gets none. If they can't be loaded, logs an error and returns
+/// null.
+engine::Task<engine::Asset<engine::TextFile>> LoadSeatList() {
+    const auto load = engine::Resources::LoadAsync<engine::TextFile>("params/seatlist");
+    co_await load;
+    const auto file = load->Result();
+    if (!file || file->Text().empty()) {
+        engine::LogError("Can't load the list of seats, so the stands stay empty: {0}", load->Error());
+        co_return nullptr;
+    }
+    co_return file;
 }
+
+/// Returns how the player looks at a seat that is this many metres higher than the player.
+CodeBook::OrientationAngle OrientationTo(float heightAbovePlayer) {
+    constexpr float MaxMetresForHorizontal = 5;
+    if (heightAbovePlayer > MaxMetresForHorizontal) return CodeBook::OrientationAngle::LookUp;
+    if (heightAbovePlayer >= -MaxMetresForHorizontal) return CodeBook::OrientationAngle::Horizontal;
+    return CodeBook::OrientationAngle::LookDown;
+}
+
+}  // namespace
 
 engine::Maybe<RenderQuadsManager> RenderQuadsManager::instance() { return g_instance.Get(); }
 
@@ -26,13 +48,15 @@ void RenderQuadsManager::OnStarted() {
     m_mainCamera = camera ? camera->GetComponent<engine::Camera>() : nullptr;
     if (!m_mainCamera)
         return engine::LogError("{0} can't find the camera, an object named \"Camera\"", Owner().Name());
+
     m_playerTrans = &camera->Transform();
-    bs = camera->GetComponent<BrightnessSaturationAndContrast>();
-    if (!bs) {
-        bs = camera->AddComponent<BrightnessSaturationAndContrast>();
-        bs->briSatConShader = engine::Shader::Find("BrightnessSaturationAndContrast");
+    m_colourEffect = camera->GetComponent<BrightnessSaturationAndContrast>();
+    if (!m_colourEffect) {
+        m_colourEffect = camera->AddComponent<BrightnessSaturationAndContrast>();
+        m_colourEffect->briSatConShader = engine::Shader::Find("BrightnessSaturationAndContrast");
     }
     SetBs();
+
     Init();
 }
 
@@ -46,65 +70,77 @@ void RenderQuadsManager::OnDestroyed() {
     if (g_instance == this) g_instance = nullptr;
 }
 
-void RenderQuadsManager::Init(const std::string& seatdatastring) {
+void RenderQuadsManager::Init(const std::string& seatList) {
     m_setup.Stop();
     ifInited = false;
-    m_seats = seatdatastring;
+    m_seats = seatList;
     InitRenderQuads();
-    m_setup = StartTask(ReadSeats(seatdatastring));
+    m_setup = StartTask(ReadSeats(seatList));
 }
 
-engine::Task<> RenderQuadsManager::ReadSeats(std::string seatdatastring) {
+engine::Task<> RenderQuadsManager::ReadSeats(std::string seatList) {
     engine::Asset<engine::TextFile> file;
-    if (seatdatastring.empty()) {
-        const auto list = engine::Resources::LoadAsync<engine::TextFile>("params/seatlist");
-        co_await list;
-        file = list->Result();
-        if (!file || file->Text().empty())
-            engine::LogError("Can't load the list of seats, so the stands stay empty: {0}", list->Error());
+    if (seatList.empty()) {
+        engine::Task<engine::Asset<engine::TextFile>> load = LoadSeatList();
+        file = co_await std::move(load);
     }
-    if (!seatdatastring.empty() || (file && !file->Text().empty())) {
-        const auto read = engine::RunInBackground([file, text = std::move(seatdatastring)] {
+
+    const bool hasSeats = file || !seatList.empty();
+    if (hasSeats) {
+        // Pass the file itself, since its text has several megabytes and shouldn't be copied.
+        const auto read = engine::RunInBackground([file, text = std::move(seatList)] {
             RegionMapProcessor::RegionMapProcessor regions;
             regions.SetSeatFromString(file ? file->Text() : text);
             return regions;
         });
-        if (auto regions = co_await read; regions.inited) regionproc = std::move(regions);
+        // If the text is invalid, the seats stay as they were.
+        auto regions = co_await read;
+        if (regions.inited) regionproc = std::move(regions);
     }
+
     co_await DistributeSeats();
     ifInited = working = true;
 }
 
 bool RenderQuadsManager::Filled() const {
-    return ifInited && std::ranges::all_of(renderQuadLst, [](const Group& group) {
-               return std::ranges::all_of(group.quads,
-                                          [](const auto& quads) { return !quads || quads->Filled(); });
-           });
+    if (!ifInited) return false;
+    for (const Group& group : m_groups) {
+        for (const auto& quads : group.quads) {
+            if (quads && !quads->Filled()) return false;
+        }
+    }
+    return true;
 }
 
 void RenderQuadsManager::InitRenderQuads() {
-    renderQuadLst.clear();
+    m_groups.clear();
     for (RenderQuads* quads : engine::Scenes::Get().FindAll<RenderQuads>()) {
-        const auto group =
-            std::find_if(renderQuadLst.begin(), renderQuadLst.end(),
-                         [&](const Group& candidate) { return candidate.orientation == quads->orientation; });
-        if (group == renderQuadLst.end())
-            renderQuadLst.push_back({quads->orientation, {engine::Ref<RenderQuads>(quads)}});
+        const auto group = std::ranges::find(m_groups, quads->orientation, &Group::orientation);
+        if (group == m_groups.end())
+            m_groups.push_back({quads->orientation, {engine::Ref<RenderQuads>(quads)}});
         else
             group->quads.emplace_back(quads);
     }
-    std::sort(renderQuadLst.begin(), renderQuadLst.end(),
+    // DistributeSeats() makes a slot for each RenderQuads of the first group. With this order, that's always
+    // the group below the player, if there is one.
+    std::sort(m_groups.begin(), m_groups.end(),
               [](const Group& a, const Group& b) { return a.orientation > b.orientation; });
 }
 
 engine::Task<> RenderQuadsManager::DistributeSeats() {
-    if (renderQuadLst.empty()) co_return;
-    const size_t slots = renderQuadLst.front().quads.size(), share = regionproc.seats.size() / slots;
+    if (m_groups.empty()) co_return;
+
+    // Divide the seats at random into slots of about the same size. Each slot has one RenderQuads of each
+    // group, and each of these takes the seats that are seen in its direction.
+    const size_t slots = m_groups.front().quads.size();
+    const size_t seatsPerSlot = regionproc.seats.size() / slots;
     // Copy the order of the seats, since scripts may replace the seats while this task waits.
-    const std::vector<int32_t> deck = regionproc.ShuffledSeats();
+    const std::vector<int32_t> shuffledSeats = regionproc.ShuffledSeats();
     for (size_t slot = 0; slot < slots; ++slot) {
-        const size_t begin = slot * share, end = slot + 1 == slots ? deck.size() : begin + share;
-        for (const Group& group : renderQuadLst) {
+        const size_t begin = slot * seatsPerSlot;
+        const bool isLastSlot = slot + 1 == slots;
+        const size_t end = isLastSlot ? shuffledSeats.size() : begin + seatsPerSlot;
+        for (const Group& group : m_groups) {
             if (slot >= group.quads.size()) {
                 engine::LogError(
                     "Some spectators aren't shown: there are too few RenderQuads for the view direction {0}",
@@ -112,28 +148,32 @@ engine::Task<> RenderQuadsManager::DistributeSeats() {
                 continue;
             }
             while (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
+
+            // It may have been destroyed in the meantime.
             if (!group.quads[slot]) continue;
-            RenderQuads& quads = *group.quads[slot];
-            std::vector<int32_t> kept;
-            std::copy_if(deck.begin() + static_cast<ptrdiff_t>(begin),
-                         deck.begin() + static_cast<ptrdiff_t>(end), std::back_inserter(kept),
-                         [&](int32_t seat) { return IfAddSeat(quads, seat); });
-            quads.actualPeopleNum = static_cast<int32_t>(kept.size());
-            quads.StartLoad(*this);
-            for (size_t i = 0; i < kept.size(); ++i) quads.SetSeat(kept[i], static_cast<int32_t>(i));
-            quads.Init();
+            AssignSeats(*group.quads[slot], std::span(shuffledSeats).subspan(begin, end - begin));
         }
     }
 }
 
+/// Gives those of the seats to `quads` that are seen in its direction, and starts to load its sprite sheet.
+void RenderQuadsManager::AssignSeats(RenderQuads& quads, std::span<const int32_t> candidates) {
+    std::vector<int32_t> seats;
+    for (const int32_t seat : candidates) {
+        if (IfAddSeat(quads, seat)) seats.push_back(seat);
+    }
+    quads.actualPeopleNum = static_cast<int32_t>(seats.size());
+    quads.StartLoad(*this);
+    for (size_t i = 0; i < seats.size(); ++i) quads.SetSeat(seats[i], static_cast<int32_t>(i));
+    quads.Init();
+}
+
+/// Returns whether the player sees the seat in the direction for which `quads` draws people: up, straight
+/// ahead or down.
 bool RenderQuadsManager::IfAddSeat(const RenderQuads& quads, int32_t seatID) const {
-    using CodeBook::OrientationAngle;
     if (static_cast<size_t>(seatID) >= regionproc.seats.size()) return false;
-    const float above = regionproc.seats[static_cast<size_t>(seatID)].pos.y - PlayerPos().y;
-    const auto seen = std::abs(above) <= 5 ? OrientationAngle::Horizontal
-                      : above > 5          ? OrientationAngle::LookUp
-                                           : OrientationAngle::LookDown;
-    return quads.orientation == seen;
+    const float heightAbovePlayer = regionproc.seats[static_cast<size_t>(seatID)].pos.y - PlayerPos().y;
+    return quads.orientation == OrientationTo(heightAbovePlayer);
 }
 
 void RenderQuadsManager::SetDataFromString(const std::string& text) {
@@ -142,12 +182,21 @@ void RenderQuadsManager::SetDataFromString(const std::string& text) {
 }
 
 void RenderQuadsManager::SetBs() {
-    if (bs) bs->Set(brightness, saturation, contrast);
+    if (m_colourEffect) m_colourEffect->Set(brightness, saturation, contrast);
 }
 
 void RenderQuadsManager::UpdateViewDis() {
+    // `ViewDis` is the distance in metres below which CodeBook::GetCosValueByViewDis() changes angles. With
+    // 0, it leaves all angles as they are.
     const float distance = PlayerPos().Length();
-    ViewDis = distance <= 22 ? 0 : distance <= 30 ? 28 : distance <= 36 ? 20 : 10;
+    if (distance <= 22)
+        ViewDis = 0;
+    else if (distance <= 30)
+        ViewDis = 28;
+    else if (distance <= 36)
+        ViewDis = 20;
+    else
+        ViewDis = 10;
     CodeBook::CodeBook::instance().viewDistance = ViewDis;
 }
 
@@ -165,7 +214,7 @@ Vector3 RenderQuadsManager::PlayerPos() const {
 
 void RenderQuadsManager::OnFixedStep() {
     if (!working || !ifInited) return;
-    for (const Group& group : renderQuadLst) {
+    for (const Group& group : m_groups) {
         for (const auto& quads : group.quads) {
             if (quads) quads->OnFixedUpdate();
         }
@@ -197,9 +246,13 @@ engine::Task<> RenderQuadsManager::RepeatTestProduction() {
 }
 
 void RenderQuadsManager::FeedTestData() {
-    std::vector<int32_t> heatmap(static_cast<size_t>(std::max(regionproc.length, 90)),
-                                 test0 % 2 == 0 ? 40 : 45);
-    heatmap[60] = test0 % 2 == 0 ? 25 : 20;
-    regionproc.receiveHeatmap(heatmap, std::vector<int32_t>(heatmap.size()));
-    ++test0;
+    const bool isEvenCall = m_testCalls % 2 == 0;
+
+    // While people come to all other regions, they leave region 60, and the other way round.
+    const auto regions = static_cast<size_t>(std::max(regionproc.length, 90));
+    std::vector<int32_t> heatmap(regions, isEvenCall ? 40 : 45);
+    heatmap[60] = isEvenCall ? 25 : 20;
+    const std::vector<int32_t> nobodyClaps(regions);
+    regionproc.receiveHeatmap(heatmap, nobodyClaps);
+    ++m_testCalls;
 }

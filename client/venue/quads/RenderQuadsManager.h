@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -33,9 +34,9 @@ public:
     /// Returns the manager that was started last, or null if it has been destroyed.
     static engine::Maybe<RenderQuadsManager> instance();
 
-    /// Loads the seats and distributes them among the RenderQuads over the next frames. `seatdatastring`
-    /// contains the seats as JSON. If it's empty, loads them from the resource "params/seatlist".
-    void Init(const std::string& seatdatastring = {});
+    /// Loads the seats and distributes them among the RenderQuads over the next frames. `seatList` contains
+    /// the seats as JSON. If it's empty, loads them from the resource "params/seatlist".
+    void Init(const std::string& seatList = {});
     /// Returns whether the initial audience is complete: false until all RenderQuads have seated people
     /// according to the first head counts.
     bool Filled() const;
@@ -85,16 +86,18 @@ private:
     };
 
     void InitRenderQuads();
-    engine::Task<> ReadSeats(std::string seatdatastring);
+    void AssignSeats(RenderQuads& quads, std::span<const int32_t> candidates);
+    engine::Task<> ReadSeats(std::string seatList);
     engine::Task<> DistributeSeats();
     engine::Task<> RepeatTestProduction();
 
     engine::Ref<engine::Camera> m_mainCamera;
     engine::Ref<engine::Transform> m_playerTrans;
-    engine::Ref<BrightnessSaturationAndContrast> bs;
-    std::vector<Group> renderQuadLst;
+    engine::Ref<BrightnessSaturationAndContrast> m_colourEffect;
+    /// All RenderQuads in the scene.
+    std::vector<Group> m_groups;
     engine::TaskHandle m_setup, m_feeder;
     /// Argument of the latest Init() call.
     std::string m_seats;
-    int test0 = 0;
+    int m_testCalls = 0;
 };

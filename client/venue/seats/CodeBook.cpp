@@ -1,6 +1,7 @@
 #include "client/venue/seats/CodeBook.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <stdexcept>
 
@@ -15,6 +16,8 @@ namespace CodeBook {
 namespace {
 
 constexpr float Sin45 = 0.70710677f;
+/// Cosines of 202.5, 247.5, 292.5 and 337.5 degrees: the limits between the directions of the concert code
+/// book.
 constexpr float Cos202 = -0.9238795f, Cos247 = -0.38268358f, Cos292 = 0.3826836f, Cos337 = 0.92387956f;
 
 std::string ResourceText(const std::string& path) {
@@ -23,18 +26,24 @@ std::string ResourceText(const std::string& path) {
     return std::string(file->Text());
 }
 
-/// Returns how much of their way a walking person has covered, from 0 to 1, if the default code book is in
-/// use. Its walk is defined here, while the concert code book contains its own (see ConcertProgress()).
-float DefaultProgress(int32_t progi, int32_t state) {
-    const auto frame = static_cast<float>(progi);
-    switch (static_cast<HumanState>(state)) {
-        case HumanState::Enter:
-            return progi < 6 ? 0 : progi > 72 ? 1 : (frame - 5) / 68;
-        case HumanState::Applaud:
-            return progi < 26 ? 0 : progi > 75 ? 1 : (frame - 25) / 50;
-        case HumanState::Sitting:
-        case HumanState::GoOut:
-            return progi < 13 ? 0 : (frame - 12) / 67;
+/// Returns how much of a step a person has covered at a frame of the animation cycle, from 0 to 1, if the
+/// default code book is in use. Its first four actions are steps in the four directions, see SetTargetPos().
+/// In each of them, the person starts to move some frames after the cycle has begun.
+float DefaultProgress(int32_t frame, int32_t action) {
+    const auto current = static_cast<float>(frame);
+    switch (action) {
+        case 0:
+            if (frame < 6) return 0;
+            if (frame > 72) return 1;
+            return (current - 5) / 68;
+        case 2:
+            if (frame < 26) return 0;
+            if (frame > 75) return 1;
+            return (current - 25) / 50;
+        case 1:
+        case 3:
+            if (frame < 13) return 0;
+            return (current - 12) / 67;
         default:
             return 0;
     }
@@ -47,6 +56,54 @@ float Interpolate(int32_t frame, int32_t begin, int32_t end, float from, float t
     return from + (to - from) * static_cast<float>(frame - begin) / static_cast<float>(end - begin);
 }
 
+/// Returns the direction from which a person is seen, for the default code book. `sin` and `cos`: sine and
+/// cosine of the horizontal direction from the camera to the person.
+TURNFLAG DefaultTurnFlag(float sin, float cos) {
+    if (cos < 0 && std::abs(sin) < Sin45) return TURNFLAG::TURNAROUND;
+    if (sin < -Sin45) return TURNFLAG::TURNRIGHT;
+    if (sin > Sin45) return TURNFLAG::TURNLEFT;
+    return TURNFLAG::STAY;
+}
+
+/// Returns the direction from which a person is seen, for the concert code book. `dot`: cosine of the angle
+/// between the direction from the player to the seat, and the direction in which the seat faces.
+TURNFLAG ConcertTurnFlag(float dot, bool isLeft) {
+    if (std::isnan(dot) || dot <= Cos202) return TURNFLAG::Up;
+    if (dot >= Cos337) return TURNFLAG::Down;
+    if (dot < Cos247) return isLeft ? TURNFLAG::LeftUp : TURNFLAG::RightUp;
+    if (dot < Cos292) return isLeft ? TURNFLAG::Left : TURNFLAG::Right;
+    return isLeft ? TURNFLAG::LeftDown : TURNFLAG::RightDown;
+}
+
+/// The first four actions of the default code book are steps in the four directions, and form a circle.
+/// Returns by how many places to move on in that circle for a person who is seen from `direction`. Each
+/// result includes a full circle, 4 places, so that the sum in getAction() isn't negative.
+int32_t ActionShift(TURNFLAG direction) {
+    switch (direction) {
+        case TURNFLAG::TURNLEFT:
+            return 7;
+        case TURNFLAG::TURNRIGHT:
+            return 5;
+        case TURNFLAG::TURNAROUND:
+            return 6;
+        default:
+            return 4;
+    }
+}
+
+/// Reads a line of the index of a compressed sprite sheet: up to four numbers, separated by commas. Texts
+/// that aren't numbers count as 0. Throws an exception if there are fewer than `minCount`.
+std::array<int32_t, 4> ReadIndexLine(std::string_view line, size_t minCount) {
+    std::array<int32_t, 4> numbers{};
+    size_t count = 0;
+    ForEachPart(line, ',', [&](std::string_view cell) {
+        if (count < numbers.size()) numbers[count] = engine::ParseInteger<int32_t>(cell).value_or(0);
+        ++count;
+    });
+    if (count < minCount) throw std::out_of_range("the line \"" + std::string(line) + "\" is too short");
+    return numbers;
+}
+
 }  // namespace
 
 CodeBook& CodeBook::instance() {
@@ -54,10 +111,11 @@ CodeBook& CodeBook::instance() {
     return book;
 }
 
-CodeBook::CodeBook(const std::string& datastring) { SetDataFromString(datastring); }
+CodeBook::CodeBook(const std::string& json) { SetDataFromString(json); }
 
-void CodeBook::SetDataFromString(const std::string& datastring) {
-    auto data = engine::FromJson<CodeBookData>(engine::JsonData::Parse(datastring));
+void CodeBook::SetDataFromString(const std::string& json) {
+    auto data = engine::FromJson<CodeBookData>(engine::JsonData::Parse(json));
+    // These names decide about the ID, whatever ID the text contains.
     if (data.codebookname == bookNameConcert) data.bookID = bookIDConcert;
     if (data.codebookname == bookNameDefault) data.bookID = bookIDDefault;
     codebookdata = std::move(data);
@@ -65,9 +123,15 @@ void CodeBook::SetDataFromString(const std::string& datastring) {
 
 CodeHeader CodeBook::getHeader() {
     const CodeBookData& data = codebookdata;
+    // This also switches getAction() and the other functions to the current data's kind of code book.
     bookID = data.bookID;
     if (bookID != bookIDConcert) return {};
-    return {data.rows, data.cols, data.defaultRow, data.defaultCol, data.rowsLarge, data.colsLarge};
+    return {.rows = data.rows,
+            .cols = data.cols,
+            .defaultRow = data.defaultRow,
+            .defaultCol = data.defaultCol,
+            .rowsLarge = data.rowsLarge,
+            .colsLarge = data.colsLarge};
 }
 
 std::shared_ptr<const CodeBook::Index> CodeBook::AddCompressedImg(const std::string& imgPath,
@@ -86,6 +150,9 @@ std::shared_ptr<const CodeBook::Index> CodeBook::AddCompressedImg(const std::str
     return known->second.index;
 }
 
+/// Reads the index of a compressed sprite sheet. Its first line contains the rows and columns of that sheet.
+/// Each other line tells where a picture is stored: row and column in the full sheet, then row and column in
+/// the compressed one.
 CodeBook::Sheet CodeBook::ReadSheet(const std::string& imgPath) {
     const CodeHeader header = getHeader();
     const int64_t columns = int64_t{header.cols} * header.colsLarge;
@@ -95,36 +162,28 @@ CodeBook::Sheet CodeBook::ReadSheet(const std::string& imgPath) {
         throw std::out_of_range("the code book has too many images");
     const auto index = std::make_shared<Index>(static_cast<size_t>(columns * rows));
 
-    Sheet sheet;
-    bool first = true;
     const std::string text = ResourceText(imgPath);
-    ForEachPart(engine::Trim(text), '\n', [&](std::string_view line) {
-        int32_t cells[4] = {};
-        size_t count = 0;
-        ForEachPart(line, ',', [&](std::string_view cell) {
-            if (count < std::size(cells)) cells[count++] = engine::ParseInteger<int32_t>(cell).value_or(0);
-        });
-        if (count < (first ? 2 : 4))
-            throw std::out_of_range("the line \"" + std::string(line) + "\" is too short");
-        if (std::exchange(first, false)) {
-            sheet.rows = cells[0];
-            sheet.columns = cells[1];
-            return;
-        }
-        if (cells[0] < 0 || cells[1] < 0 || cells[0] >= rows || cells[1] >= columns)
+    std::string_view lines = engine::Trim(text);
+    const auto sheetSize = ReadIndexLine(TakePart(lines, '\n'), /*minCount=*/2);
+    while (!lines.empty()) {
+        const std::string_view line = TakePart(lines, '\n');
+        const auto [row, column, sheetRow, sheetColumn] = ReadIndexLine(line, /*minCount=*/4);
+        const bool isKnownImage = row >= 0 && column >= 0 && row < rows && column < columns;
+        if (!isKnownImage)
             throw std::out_of_range("the line \"" + std::string(line) +
                                     "\" refers to an image that the code book doesn't have");
-        (*index)[static_cast<size_t>(cells[1] + columns * cells[0])] = {cells[2], cells[3]};
-    });
-    sheet.index = index;
-    return sheet;
+        (*index)[static_cast<size_t>(column + columns * row)] = {.rowIdx = sheetRow, .colIdx = sheetColumn};
+    }
+    return {.rows = sheetSize[0], .columns = sheetSize[1], .index = index};
 }
 
 const CodeBook::HashIdx* CodeBook::FindIndex(int32_t colIdx, int32_t rowIdx, const Index& index) const {
-    const int64_t at = colIdx + int64_t{rowIdx} * codebookdata.cols * codebookdata.colsLarge;
-    if (at < 0 || at >= static_cast<int64_t>(index.size())) return nullptr;
-    const HashIdx& found = index[static_cast<size_t>(at)];
-    return found.rowIdx >= 0 && found.colIdx >= 0 ? &found : nullptr;
+    const int64_t picture = colIdx + int64_t{rowIdx} * codebookdata.cols * codebookdata.colsLarge;
+    if (picture < 0 || picture >= static_cast<int64_t>(index.size())) return nullptr;
+
+    const HashIdx& cell = index[static_cast<size_t>(picture)];
+    const bool isInSheet = cell.rowIdx >= 0 && cell.colIdx >= 0;
+    return isInSheet ? &cell : nullptr;
 }
 
 CodeBook::HashIdx CodeBook::GetIndex(int32_t colIdx, int32_t rowIdx, const Index& index) const {
@@ -134,90 +193,110 @@ CodeBook::HashIdx CodeBook::GetIndex(int32_t colIdx, int32_t rowIdx, const Index
     throw std::out_of_range(engine::Format("There is no image at row {0}, column {1}", rowIdx, colIdx));
 }
 
-TURNFLAG CodeBook::CacTurnFlag(float sin, float cos, float dot, const engine::Vector3& cro, float) const {
-    if (bookID == bookIDDefault) {
-        if (cos < 0 && std::abs(sin) < Sin45) return TURNFLAG::TURNAROUND;
-        if (sin < -Sin45) return TURNFLAG::TURNRIGHT;
-        return sin > Sin45 ? TURNFLAG::TURNLEFT : TURNFLAG::STAY;
-    }
-    if (bookID != bookIDConcert || std::isnan(dot) || dot <= Cos202) return TURNFLAG::Up;
-    const bool left = cro.y > 0;
-    if (dot >= Cos337) return TURNFLAG::Down;
-    if (dot < Cos247) return left ? TURNFLAG::LeftUp : TURNFLAG::RightUp;
-    if (dot < Cos292) return left ? TURNFLAG::Left : TURNFLAG::Right;
-    return left ? TURNFLAG::LeftDown : TURNFLAG::RightDown;
+TURNFLAG CodeBook::CacTurnFlag(float sin, float cos, float dot, const engine::Vector3& cross, float) const {
+    if (bookID == bookIDDefault) return DefaultTurnFlag(sin, cos);
+    if (bookID == bookIDConcert) return ConcertTurnFlag(dot, /*isLeft=*/cross.y > 0);
+    return TURNFLAG::Up;
 }
 
-void CodeBook::getAction(int32_t stateS, int32_t stateT, int32_t& actioni, int32_t& camerai,
-                         TURNFLAG f) const {
+/// Finds the column and the row of a person's picture in a block of the sprite sheet.
+void CodeBook::getAction(int32_t status, int32_t state, int32_t& column, int32_t& row,
+                         TURNFLAG direction) const {
     if (bookID == bookIDConcert) {
-        actioni = stateT;
-        camerai = static_cast<int32_t>(f) - codebookdata.camerashift;
+        // The sheet has a column for each state, and a row for each direction.
+        column = state;
+        row = static_cast<int32_t>(direction) - codebookdata.camerashift;
     } else if (bookID == bookIDDefault) {
-        const int32_t turn = f == TURNFLAG::TURNLEFT     ? 7
-                             : f == TURNFLAG::TURNRIGHT  ? 5
-                             : f == TURNFLAG::TURNAROUND ? 6
-                                                         : 4;
-        camerai = stateS;
-        actioni = stateT <= 3 ? (stateS - stateT + turn) % 4 : stateT;
+        row = status;
+        // The first four columns show steps in the four directions. Which of them fits depends on the
+        // direction from which the person is seen. The other columns fit all directions.
+        constexpr int32_t Steps = 4;
+        const bool dependsOnDirection = state < Steps;
+        column = dependsOnDirection ? (status - state + ActionShift(direction)) % Steps : state;
     }
 }
 
-float CodeBook::ConcertProgress(int32_t progi, int32_t state, bool several) const {
-    const auto& frames = several ? codebookdata.animatorPoint1 : codebookdata.animatorPoint0;
-    const auto& reached = several ? codebookdata.progress1 : codebookdata.progress0;
-    const auto at = static_cast<size_t>(state) * 3;
-    if (std::min(frames.size(), reached.size()) < at + 3) {
-        if (!std::exchange(m_loggedMissingState, true))
+/// Returns how much of their way a walking person has covered in the current cycle, from 0 to 1, if the
+/// concert code book is in use.
+float CodeBook::ConcertProgress(int32_t frame, int32_t state, bool hasSeveralCycles) const {
+    const auto& allFrames = hasSeveralCycles ? codebookdata.animatorPoint1 : codebookdata.animatorPoint0;
+    const auto& allProgress = hasSeveralCycles ? codebookdata.progress1 : codebookdata.progress0;
+
+    // Each state has three keyframes.
+    const auto firstKey = static_cast<size_t>(state) * 3;
+    const bool hasKeys = std::min(allFrames.size(), allProgress.size()) >= firstKey + 3;
+    if (!hasKeys) {
+        if (!m_loggedMissingState) {
+            m_loggedMissingState = true;
             engine::LogError("The code book has no movement for the state {0}", state);
+        }
         return 1;
     }
-    const int32_t* f = &frames[at];
-    const float* p = &reached[at];
-    if (progi <= f[0]) return Interpolate(progi, 0, f[0], 0, p[0]);
-    if (progi <= f[1]) return Interpolate(progi, f[0], f[1], p[0], p[1]);
-    return Interpolate(progi, f[1], f[2], p[1], p[2]);
+
+    const int32_t* keys = &allFrames[firstKey];
+    const float* progress = &allProgress[firstKey];
+    if (frame <= keys[0]) return Interpolate(frame, 0, keys[0], 0, progress[0]);
+    if (frame <= keys[1]) return Interpolate(frame, keys[0], keys[1], progress[0], progress[1]);
+    return Interpolate(frame, keys[1], keys[2], progress[1], progress[2]);
 }
 
-float CodeBook::PoseAnimator(int32_t progi, int32_t state, int32_t, int32_t stack, int32_t stacki) const {
-    if (progi < 0 || (bookID != bookIDConcert && bookID != bookIDDefault)) return 0;
-    float reached = 0;
-    if (bookID == bookIDDefault)
-        reached = DefaultProgress(progi, state);
-    else if (state >= 0)
-        reached = ConcertProgress(progi, state, stack >= 1);
-    return (static_cast<float>(stacki) + reached) / static_cast<float>(stack + 1);
+/// Returns how much of their way a walking person has covered, from 0 to 1.
+float CodeBook::PoseAnimator(int32_t frame, int32_t action, int32_t, int32_t repetitions,
+                             int32_t finishedCycles) const {
+    const bool hasStarted = frame >= 0;
+    if (!hasStarted) return 0;
+
+    float progressInCycle = 0;
+    switch (bookID) {
+        case bookIDDefault:
+            progressInCycle = DefaultProgress(frame, action);
+            break;
+        case bookIDConcert:
+            // In the concert code book, a person's action is their HumanState.
+            if (action >= 0)
+                progressInCycle = ConcertProgress(frame, action, /*hasSeveralCycles=*/repetitions >= 1);
+            break;
+        default:
+            return 0;
+    }
+    return (static_cast<float>(finishedCycles) + progressInCycle) / static_cast<float>(repetitions + 1);
 }
 
+/// Returns the frame at which the walk cycle begins when it's repeated.
 int32_t CodeBook::GetStackActionPtr(int32_t action) const {
-    const auto& pointers = codebookdata.stackAtionPtr;
-    const bool known = action >= 0 && static_cast<size_t>(action) < pointers.size();
-    return bookID == bookIDConcert && known ? pointers[static_cast<size_t>(action)] : 0;
+    const auto& firstFrames = codebookdata.stackAtionPtr;
+    const bool isKnownAction = action >= 0 && static_cast<size_t>(action) < firstFrames.size();
+    if (bookID != bookIDConcert || !isKnownAction) return 0;
+    return firstFrames[static_cast<size_t>(action)];
 }
 
-void CodeBook::SetTargetPos(int32_t action, animatorStatus&, PositionInfo& pos) const {
+void CodeBook::SetTargetPos(int32_t action, animatorStatus&, PositionInfo& pose) const {
     if (bookID != bookIDDefault) return;
+    // The first four actions are steps in the four directions.
+    constexpr float StepInMetres = 2;
     switch (action) {
         case 0:
-            pos.targetPos.z = pos.currPos.z - 2;
+            pose.targetPos.z = pose.currPos.z - StepInMetres;
             break;
         case 1:
-            pos.targetPos.x = pos.currPos.x + 2;
+            pose.targetPos.x = pose.currPos.x + StepInMetres;
             break;
         case 2:
-            pos.targetPos.z = pos.currPos.z + 2;
+            pose.targetPos.z = pose.currPos.z + StepInMetres;
             break;
         case 3:
-            pos.targetPos.x = pos.currPos.x - 2;
+            pose.targetPos.x = pose.currPos.x - StepInMetres;
             break;
         default:
             break;
     }
 }
 
-float CodeBook::GetCosValueByViewDis(float deg, float dis) const {
-    const float near = viewDistance > 0 ? engine::Clamp01(1 - dis / viewDistance) : 0;
-    return std::cos(((270 - deg) * near + deg) * engine::DegreesToRadians);
+float CodeBook::GetCosValueByViewDis(float degrees, float distance) const {
+    // 1 at the viewer, 0 at `viewDistance` and beyond.
+    const float closeness = viewDistance > 0 ? engine::Clamp01(1 - distance / viewDistance) : 0;
+    const float angle = (270 - degrees) * closeness + degrees;
+    return std::cos(angle * engine::DegreesToRadians);
 }
 
 }  // namespace CodeBook

@@ -78,10 +78,10 @@ public:
     /// throws if that is missing or invalid.
     static CodeBook& instance();
     /// Creates a code book from JSON. Throws a JsonError if the text is invalid.
-    explicit CodeBook(const std::string& datastring);
+    explicit CodeBook(const std::string& json);
 
     /// Replaces the data. If the text is invalid, throws a JsonError and keeps the old data.
-    void SetDataFromString(const std::string& datastring);
+    void SetDataFromString(const std::string& json);
     /// Returns the layout of the sprite sheets, or only zeros if this isn't the concert code book. Call this
     /// after each SetDataFromString(), even if you don't need the layout: it also switches the other
     /// functions to the new kind of code book.
@@ -99,22 +99,30 @@ public:
     HashIdx GetIndex(int32_t colIdx, int32_t rowIdx, const Index& index) const;
 
     /// Returns the direction from which a person is seen. `sin` and `cos`: sine and cosine of the horizontal
-    /// direction from the camera to the person. `dot` and `cro`: dot and cross product of two directions:
-    /// from the player to the person's seat, and the seat's `dirToCenter`.
-    TURNFLAG CacTurnFlag(float sin, float cos, float dot, const engine::Vector3& cro, float dis = 0) const;
-    void getAction(int32_t stateS, int32_t stateT, int32_t& actioni, int32_t& camerai, TURNFLAG f) const;
+    /// direction from the camera to the person. `dot` and `cross`: dot and cross product of two directions:
+    /// from the player to the person's seat, and the seat's `dirToCenter`. `distance` has no effect.
+    TURNFLAG CacTurnFlag(float sin, float cos, float dot, const engine::Vector3& cross,
+                         float distance = 0) const;
+    /// Finds the picture of a person: sets `column` and `row` to its position in each block of the sprite
+    /// sheet. The column is also the person's action. `status`: their animatorStatus::status. `state`: their
+    /// HumanState. `direction`: the direction from which they are seen.
+    void getAction(int32_t status, int32_t state, int32_t& column, int32_t& row, TURNFLAG direction) const;
 
-    /// Returns how much of their way a walking person has covered, from 0 to 1. The walk takes `stack` + 1
-    /// cycles, and `stacki` of them have ended. `progi` is the frame in the current cycle.
-    float PoseAnimator(int32_t progi, int32_t state, int32_t textureLength, int32_t stack,
-                       int32_t stacki) const;
+    /// Returns how much of their way a walking person has covered, from 0 to 1. The walk cycle is played
+    /// once, and then repeated `repetitions` times. `finishedCycles`: how many cycles have ended. `frame`:
+    /// the frame in the current cycle. `cycleLength` has no effect.
+    float PoseAnimator(int32_t frame, int32_t action, int32_t cycleLength, int32_t repetitions,
+                       int32_t finishedCycles) const;
+    /// Returns the frame at which the walk cycle begins when it's repeated.
     int32_t GetStackActionPtr(int32_t action) const;
-    void SetTargetPos(int32_t action, animatorStatus& status, PositionInfo& pos) const;
+    /// Sets the target of a step of two metres. `action` is its direction, from 0 to 3. Does nothing unless
+    /// the default code book is in use.
+    void SetTargetPos(int32_t action, animatorStatus& status, PositionInfo& pose) const;
 
-    /// Below this distance in metres, GetCosValueByViewDis() turns the angle `deg` towards 270 degrees: the
-    /// shorter the distance, the more. Set by RenderQuadsManager::UpdateViewDis().
+    /// Below this distance in metres, GetCosValueByViewDis() turns an angle towards 270 degrees: the shorter
+    /// the distance, the more. Set by RenderQuadsManager::UpdateViewDis().
     float viewDistance = 20;
-    float GetCosValueByViewDis(float deg, float dis) const;
+    float GetCosValueByViewDis(float degrees, float distance) const;
 
 private:
     struct Sheet {
@@ -122,7 +130,7 @@ private:
         std::shared_ptr<const Index> index;
     };
     Sheet ReadSheet(const std::string& imgPath);
-    float ConcertProgress(int32_t progi, int32_t state, bool several) const;
+    float ConcertProgress(int32_t frame, int32_t state, bool hasSeveralCycles) const;
 
     CodeBookData codebookdata;
     int32_t bookID = bookIDConcert;

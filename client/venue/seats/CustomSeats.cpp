@@ -11,6 +11,23 @@ namespace {
 /// Distance that people walk in one cycle of the animation, in metres.
 constexpr float WalkCycle = 1.8f;
 
+/// A row of seats on a circle around the venue's vertical axis.
+struct SeatRing {
+    float radius, height;
+
+    /// Returns the point on the ring at an angle in radians.
+    Vector3 At(float angle) const { return {radius * std::cos(angle), height, radius * std::sin(angle)}; }
+};
+
+/// Returns how many rings there are from one radius to another.
+int CountRings(float innerRadius, float outerRadius, float distance) {
+    int rings = 0;
+    for (float radius = innerRadius; radius <= outerRadius; radius += distance) ++rings;
+    return rings;
+}
+
+/// Appends a seat that faces the venue's vertical axis. Callers can change where its people come from and
+/// where they leave to: both are the seat's own position at first.
 stSeat& AddSeat(std::vector<stSeat>& seats, int region, int i, int j, const Vector3& position) {
     stSeat seat;
     seat.id = static_cast<int32_t>(seats.size());
@@ -22,6 +39,44 @@ stSeat& AddSeat(std::vector<stSeat>& seats, int region, int i, int j, const Vect
     return seats.emplace_back(seat);
 }
 
+/// How seats are distributed along a ring. Sectors and aisles take turns: a sector begins at angle 0, and an
+/// aisle follows it. Angles are in radians.
+struct RingLayout {
+    int sectors;
+    float sectorWidth, sectorAndAisleWidth;
+    /// Distance between two seats in metres.
+    float seatSize;
+};
+
+/// Appends the seats of a ring. Its sectors belong to the regions from `firstRegion` on.
+void AddRingSeats(std::vector<stSeat>& seats, const SeatRing& ring, int row, int firstRegion,
+                  const RingLayout& layout) {
+    const int count = static_cast<int>(layout.sectorWidth * static_cast<float>(layout.sectors) * ring.radius /
+                                       layout.seatSize);
+    // Go around the ring, from seat to seat. Leave out the aisles.
+    float angle = 0;
+    for (int k = 0; k < count; ++k) {
+        angle += layout.seatSize / ring.radius;
+        int sector = static_cast<int>(angle / layout.sectorAndAisleWidth);
+        float sectorBegin = layout.sectorAndAisleWidth * static_cast<float>(sector);
+
+        const bool isInAisle = angle > sectorBegin + layout.sectorWidth;
+        if (isInAisle) {
+            // Move the seat to the start of the next sector.
+            ++sector;
+            sectorBegin = layout.sectorAndAisleWidth * static_cast<float>(sector);
+            angle = sectorBegin;
+        }
+
+        stSeat& seat = AddSeat(seats, firstRegion + sector, row, k, ring.At(angle));
+        // People come by the aisle at one end of the sector, and leave by the aisle at the other end.
+        seat.posEn = ring.At(sectorBegin);
+        seat.posEx = ring.At(sectorBegin + layout.sectorWidth);
+        seat.ncycleEn = static_cast<int32_t>(Distance(seat.pos, seat.posEn) / WalkCycle);
+        seat.ncycleEx = static_cast<int32_t>(Distance(seat.pos, seat.posEx) / WalkCycle);
+    }
+}
+
 }  // namespace
 
 Vector3 CustomSeats::mapSeatToCurveSpace(float x, float y) {
@@ -31,103 +86,109 @@ Vector3 CustomSeats::mapSeatToCurveSpace(float x, float y) {
     return {radius * std::sin(angle), radius * std::cos(angle) - FrontRadius, y * 8.8925f / 300};
 }
 
-std::vector<stSeat> CustomSeats::generateSeatsNewConference(int num, int rows, int cols, float seatSpacing) {
+/// Returns the seats of identical blocks in a hall that is curved around its stage.
+std::vector<stSeat> CustomSeats::generateSeatsNewConference(int blocks, int rows, int columns,
+                                                            float seatSpacing) {
     std::vector<stSeat> seats;
-    seats.reserve(static_cast<size_t>(std::max(num * rows * cols, 0)));
-    for (int region = 0; region < num; ++region) {
+    seats.reserve(static_cast<size_t>(std::max(blocks * rows * columns, 0)));
+    for (int block = 0; block < blocks; ++block) {
         for (int row = 0; row < rows; ++row) {
+            // Each row is shifted sideways by a different distance.
             const float shift = 200 * std::sin(10.1f * static_cast<float>(row));
-            const float y = (static_cast<float>(row) + 0.5f) * seatSpacing - 299;
-            for (int column = 0; column < cols; ++column) {
+            const float y = (static_cast<float>(row) + 0.5f) * seatSpacing - HalfBlockWidth;
+            for (int column = 0; column < columns; ++column) {
+                // 151 - 450 is -HalfBlockWidth, too: it puts the block's middle at the origin.
                 const float x = (static_cast<float>(column) + 0.5f) * seatSpacing + 151 - 450 + shift;
-                AddSeat(seats, region, column, row, mapSeatToCurveSpace(x, y));
+                AddSeat(seats, block, column, row, mapSeatToCurveSpace(x, y));
             }
         }
     }
     return seats;
 }
 
-std::vector<stSeat> CustomSeats::generateSeatsNewVask(int num, int rows, int cols, float theta0, float theta1,
-                                                      float R1, float R2, float Y1, float Y2) {
-    const float start = theta0 * DegreesToRadians;
-    const float turn = (theta1 - theta0) * DegreesToRadians / static_cast<float>(cols);
-    const float depth = (R2 - R1) / static_cast<float>(rows), rise = (Y2 - Y1) / static_cast<float>(rows);
-    const float middle = (R1 + R2) / 2, level = (Y1 + Y2) / 2;
+/// Returns the seats of identical blocks in the shape of a fan.
+std::vector<stSeat> CustomSeats::generateSeatsNewVask(int blocks, int rows, int columns, float firstAngle,
+                                                      float lastAngle, float frontRadius, float backRadius,
+                                                      float frontHeight, float backHeight) {
+    const float start = firstAngle * DegreesToRadians;
+    const float anglePerColumn = (lastAngle - firstAngle) * DegreesToRadians / static_cast<float>(columns);
+    const float radiusPerRow = (backRadius - frontRadius) / static_cast<float>(rows);
+    const float heightPerRow = (backHeight - frontHeight) / static_cast<float>(rows);
+    const float middleRadius = (frontRadius + backRadius) / 2, middleHeight = (frontHeight + backHeight) / 2;
+
     std::vector<stSeat> seats;
-    for (int region = 0; region < num; ++region) {
-        for (int column = 0; column < cols; ++column) {
-            const float angle = start + turn * static_cast<float>(column);
+    for (int block = 0; block < blocks; ++block) {
+        for (int column = 0; column < columns; ++column) {
+            const float angle = start + anglePerColumn * static_cast<float>(column);
             for (int row = 0; row < rows; ++row) {
-                const float radius = R1 + depth * static_cast<float>(row);
-                AddSeat(seats, region, row, column,
-                        {std::cos(angle) * radius - middle, rise * static_cast<float>(row) + Y1 - level,
-                         std::sin(angle) * radius});
+                const float radius = frontRadius + radiusPerRow * static_cast<float>(row);
+                const Vector3 position{std::cos(angle) * radius - middleRadius,
+                                       heightPerRow * static_cast<float>(row) + frontHeight - middleHeight,
+                                       std::sin(angle) * radius};
+                AddSeat(seats, block, row, column, position);
             }
         }
     }
     return seats;
 }
 
-std::vector<stSeat> CustomSeats::generateCircleSeats(const std::vector<float>& Rs, float dR, float seatSize,
-                                                     const std::vector<float>& Ys, float regionTheta,
-                                                     float thetaseg, int& flowlength) {
-    flowlength = 1;
+/// Returns rings of seats with aisles. Several rings behind each other form a band, and each sector of a band
+/// is a region.
+std::vector<stSeat> CustomSeats::generateCircleSeats(const std::vector<float>& radii, float ringDistance,
+                                                     float seatSize, const std::vector<float>& heights,
+                                                     float sectorAngle, float aisleAngle, int& regionCount) {
+    regionCount = 1;
     std::vector<stSeat> seats;
-    if (Rs.size() < 2 || Ys.size() < Rs.size() || dR <= 0 || seatSize <= 0 || regionTheta + thetaseg <= 0)
-        return seats;
-    const int sectors = static_cast<int>(360 / (regionTheta + thetaseg));
-    const float sector = regionTheta * DegreesToRadians, span = (regionTheta + thetaseg) * DegreesToRadians;
+    const bool hasBands = radii.size() >= 2 && heights.size() >= radii.size();
+    if (!hasBands || ringDistance <= 0 || seatSize <= 0 || sectorAngle + aisleAngle <= 0) return seats;
+    const RingLayout layout{.sectors = static_cast<int>(360 / (sectorAngle + aisleAngle)),
+                            .sectorWidth = sectorAngle * DegreesToRadians,
+                            .sectorAndAisleWidth = (sectorAngle + aisleAngle) * DegreesToRadians,
+                            .seatSize = seatSize};
 
-    for (size_t band = 0; band + 1 < Rs.size(); band += 2) {
-        int rows = 0;
-        for (float radius = Rs[band]; radius <= Rs[band + 1]; radius += dR) ++rows;
-        const float rise = rows > 0 ? (Ys[band + 1] - Ys[band]) / static_cast<float>(rows) : 0;
+    // Two neighbouring values of `radii` and `heights` belong to each band: its inner and its outer edge.
+    for (size_t inner = 0; inner + 1 < radii.size(); inner += 2) {
+        const size_t outer = inner + 1;
+        const int band = static_cast<int>(inner) / 2;
+        const int rings = CountRings(radii[inner], radii[outer], ringDistance);
+        const float heightPerRing =
+            rings > 0 ? (heights[outer] - heights[inner]) / static_cast<float>(rings) : 0;
         int row = 0;
-        for (float radius = Rs[band]; radius <= Rs[band + 1]; radius += dR, ++row) {
-            const float height = Ys[band] + rise * static_cast<float>(row);
-            const auto at = [&](float angle) {
-                return Vector3{radius * std::cos(angle), height, radius * std::sin(angle)};
-            };
-            const int count = static_cast<int>(sector * static_cast<float>(sectors) * radius / seatSize);
-            float angle = 0;
-            for (int k = 0; k < count; ++k) {
-                angle += seatSize / radius;
-                int s = static_cast<int>(angle / span);
-                float begin = span * static_cast<float>(s);
-                // If this seat would be in an aisle, move it to the start of the next sector.
-                if (angle > begin + sector) angle = begin = span * static_cast<float>(++s);
-                stSeat& seat = AddSeat(seats, s + sectors * (static_cast<int>(band) / 2), row, k, at(angle));
-                seat.posEn = at(begin);
-                seat.posEx = at(begin + sector);
-                seat.ncycleEn = static_cast<int32_t>(Distance(seat.pos, seat.posEn) / WalkCycle);
-                seat.ncycleEx = static_cast<int32_t>(Distance(seat.pos, seat.posEx) / WalkCycle);
-                flowlength = std::max(flowlength, seat.rid + 1);
-            }
+        for (float radius = radii[inner]; radius <= radii[outer]; radius += ringDistance, ++row) {
+            const SeatRing ring{.radius = radius,
+                                .height = heights[inner] + heightPerRing * static_cast<float>(row)};
+            AddRingSeats(seats, ring, row, layout.sectors * band, layout);
         }
     }
+    for (const stSeat& seat : seats) regionCount = std::max(regionCount, seat.rid + 1);
     return seats;
 }
 
-std::vector<stSeat> CustomSeats::generateCircleSeats(float R1, float R2, float dR, float seatSize, float Y1,
-                                                     float Y2, float regionTheta) {
+/// Returns rings of seats without aisles. A region consists of all seats between two angles, on all rings.
+std::vector<stSeat> CustomSeats::generateCircleSeats(float innerRadius, float outerRadius, float ringDistance,
+                                                     float seatSize, float innerHeight, float outerHeight,
+                                                     float regionAngle) {
     std::vector<stSeat> seats;
-    if (R1 <= 0 || dR <= 0 || seatSize <= 0 || regionTheta <= 0) return seats;
-    int rings = 0;
-    for (float radius = R1; radius <= R2; radius += dR) ++rings;
-    const float region = regionTheta * DegreesToRadians;
-    int ring = 0;
-    for (float radius = R1; radius <= R2; radius += dR, ++ring) {
-        const float height = Y1 + static_cast<float>(ring) * (Y2 - Y1) / static_cast<float>(rings);
-        const auto at = [&](float angle) {
-            return Vector3{radius * std::cos(angle), height, radius * std::sin(angle)};
-        };
+    if (innerRadius <= 0 || ringDistance <= 0 || seatSize <= 0 || regionAngle <= 0) return seats;
+
+    const int rings = CountRings(innerRadius, outerRadius, ringDistance);
+    const float regionWidth = regionAngle * DegreesToRadians;
+    int row = 0;
+    for (float radius = innerRadius; radius <= outerRadius; radius += ringDistance, ++row) {
+        const float height =
+            innerHeight + static_cast<float>(row) * (outerHeight - innerHeight) / static_cast<float>(rings);
+        const SeatRing ring{.radius = radius, .height = height};
         const int count = static_cast<int>(2 * static_cast<float>(M_PI) * radius / seatSize);
         float angle = 0;
         for (int k = 0; k < count; ++k) {
             angle += seatSize / radius;
-            stSeat& seat = AddSeat(seats, static_cast<int>(angle / region), ring, k, at(angle));
-            seat.posEn = at(angle - WalkCycle / radius);
-            seat.posEx = at(angle + WalkCycle / radius);
+            const int region = static_cast<int>(angle / regionWidth);
+            stSeat& seat = AddSeat(seats, region, row, k, ring.At(angle));
+            // People come from one side of their seat and leave to the other one, after one walk cycle.
+            seat.posEn = ring.At(angle - WalkCycle / radius);
+            seat.posEx = ring.At(angle + WalkCycle / radius);
+            // In this layout, seats face the origin itself, not only the vertical axis as AddSeat() lets
+            // them.
             seat.dirToCenter = (-seat.pos).Normalised();
         }
     }

@@ -18,13 +18,15 @@ constexpr int32_t HighStands = 48;
 /// that the JSON doesn't mention has 0 people. Throws a JsonError if a key or value isn't a number.
 inline std::vector<int32_t> ReadHeadCounts(const std::string& text, int64_t first, int32_t parts) {
     std::vector<int32_t> heads(static_cast<size_t>(std::max(parts, 0)));
-    for (const auto& [name, people] :
-         engine::FromJson<std::map<std::string, int64_t>>(engine::JsonData::Parse(text))) {
+    const auto counts = engine::FromJson<std::map<std::string, int64_t>>(engine::JsonData::Parse(text));
+    for (const auto& [name, people] : counts) {
         const auto number = engine::ParseInteger<int64_t>(name);
         if (!number) throw engine::JsonError("\"" + name + "\" isn't the number of a part");
-        if (*number >= first && *number - first < parts)
-            heads[static_cast<size_t>(*number - first)] =
-                static_cast<int32_t>(std::clamp<int64_t>(people, 0, INT32_MAX));
+
+        const bool isRequested = *number >= first && *number - first < parts;
+        if (!isRequested) continue;
+        const auto validCount = std::clamp<int64_t>(people, 0, INT32_MAX);
+        heads[static_cast<size_t>(*number - first)] = static_cast<int32_t>(validCount);
     }
     return heads;
 }

@@ -11,8 +11,9 @@
 namespace HeatMapProcessor {
 
 namespace {
+/// Height at which people stand.
 constexpr float Ground = -0.1f;
-}
+}  // namespace
 
 HeatMapProcessor& HeatMapProcessor::instance() {
     static HeatMapProcessor processor;
@@ -33,28 +34,42 @@ void HeatMapProcessor::SetCameraPose(float x, float y) {
     ycamera = y;
 }
 
-void HeatMapProcessor::receiveHeatmap(const std::vector<int32_t>& heatmaplocal, int wl, int hl) {
+void HeatMapProcessor::receiveHeatmap(const std::vector<int32_t>& headCounts, int columns, int rows) {
     if (!inited) return engine::LogError("Ignoring a heat map that arrived before the floor was set up");
-    if (wl < 0 || hl < 0 || heatmaplocal.size() < static_cast<size_t>(wl) * static_cast<size_t>(hl))
-        return engine::LogError("Ignoring a heat map of {0} by {1} cells that has only {2} values", wl, hl,
-                                heatmaplocal.size());
+    if (columns < 0 || rows < 0 ||
+        headCounts.size() < static_cast<size_t>(columns) * static_cast<size_t>(rows))
+        return engine::LogError("Ignoring a heat map of {0} by {1} cells that has only {2} values", columns,
+                                rows, headCounts.size());
     std::fill(flows.begin(), flows.end(), 0);
-    const int row = static_cast<int>(ycamera / gridsize) - hl / 2;
-    const int column = static_cast<int>(xcamera / gridsize) - wl / 2;
-    for (int i = 0; i < hl; ++i) {
-        for (int j = 0; j < wl; ++j) {
-            const int x = column + j, y = row + i;
-            if (x < 0 || y < 0 || x >= width || y >= width) continue;
-            heatmap1[static_cast<size_t>(x + width * y)] = heatmaplocal[static_cast<size_t>(i * wl + j)];
+
+    // Copy the counts to the floor. Their middle belongs to the cell below the camera.
+    const int firstRow = static_cast<int>(ycamera / gridsize) - rows / 2;
+    const int firstColumn = static_cast<int>(xcamera / gridsize) - columns / 2;
+    for (int i = 0; i < rows; ++i) {
+        for (int j = 0; j < columns; ++j) {
+            const int column = firstColumn + j, row = firstRow + i;
+            const bool isOnFloor = column >= 0 && row >= 0 && column < width && row < width;
+            if (!isOnFloor) continue;
+            heatmap1[static_cast<size_t>(column + width * row)] =
+                headCounts[static_cast<size_t>(i * columns + j)];
         }
     }
-    if (startStatus > 0) return MakeFlows();
-    for (int32_t cell = 0; cell < width * width; ++cell)
-        Flow(cell, Newcomer) = heatmap1[static_cast<size_t>(cell)];
-    startStatus = 1;
+
+    const bool hasEarlierHeatMap = startStatus > 0;
+    if (hasEarlierHeatMap) {
+        MakeFlows();
+    } else {
+        // Everybody is new.
+        for (int32_t cell = 0; cell < width * width; ++cell)
+            Flow(cell, Newcomer) = heatmap1[static_cast<size_t>(cell)];
+        startStatus = 1;
+    }
 }
 
+/// Finds out how people get from the previous heat map to the current one, and adds these moves to `flows`.
 void HeatMapProcessor::MakeFlows() {
+    // If there are more people than before, let newcomers fill the cells that have become fuller. `counts`
+    // are the people without these newcomers.
     std::vector<int32_t> counts = heatmap1;
     int32_t arrivals = std::accumulate(heatmap1.begin(), heatmap1.end(), 0) -
                        std::accumulate(heatmap0.begin(), heatmap0.end(), 0);
@@ -67,6 +82,8 @@ void HeatMapProcessor::MakeFlows() {
             --arrivals;
         }
     }
+
+    // All others come from other cells.
     Balance(counts);
 }
 
@@ -75,52 +92,74 @@ void HeatMapProcessor::MakeFlows() {
 void HeatMapProcessor::Balance(std::vector<int32_t>& counts) {
     for (int32_t cell = 0; cell < width * width; ++cell) {
         const int32_t difference = counts[static_cast<size_t>(cell)] - heatmap0[static_cast<size_t>(cell)];
-        const bool lastColumn = cell % width == width - 1, lastRow = cell / width == width - 1;
-        if (difference == 0 || (lastColumn && lastRow)) continue;
-        const int32_t down = lastRow ? 0 : lastColumn ? difference : difference / 2;
-        const int32_t right = difference - down;
-        if (!lastColumn) {
+        const bool isInLastColumn = cell % width == width - 1;
+        const bool isInLastRow = cell / width == width - 1;
+        const bool hasNextCells = !isInLastColumn || !isInLastRow;
+        if (difference == 0 || !hasNextCells) continue;
+
+        // Half of the people move between this cell and the one below, the others between this cell and the
+        // one on the right. At the edges, there is only one of these cells.
+        int32_t below = difference / 2;
+        if (isInLastColumn) below = difference;
+        if (isInLastRow) below = 0;
+        const int32_t right = difference - below;
+
+        const bool hasSurplus = difference > 0;
+        if (!isInLastColumn) {
             counts[static_cast<size_t>(cell + 1)] += right;
-            (difference > 0 ? Flow(cell + 1, FromLeft) : Flow(cell, FromRight)) += std::abs(right);
+            int32_t& flow = hasSurplus ? Flow(cell + 1, FromLeft) : Flow(cell, FromRight);
+            flow += std::abs(right);
         }
-        if (!lastRow) {
-            counts[static_cast<size_t>(cell + width)] += down;
-            (difference > 0 ? Flow(cell + width, FromAbove) : Flow(cell, FromBelow)) += std::abs(down);
+        if (!isInLastRow) {
+            counts[static_cast<size_t>(cell + width)] += below;
+            int32_t& flow = hasSurplus ? Flow(cell + width, FromAbove) : Flow(cell, FromBelow);
+            flow += std::abs(below);
         }
     }
 }
 
+/// Places the people of the first heat map at random positions in their cells. Later calls do nothing.
 void HeatMapProcessor::updateActions(std::vector<int32_t>& actions, std::vector<animatorStatus>& status,
                                      std::vector<PositionInfo>& poses, int) {
-    if (!inited || startStatus != 1) return;
+    const bool mustPlacePeople = inited && startStatus == 1;
+    if (!mustPlacePeople) return;
     startStatus = 2;
+
+    // Returns a random coordinate within a row or column of cells.
+    const auto randomWithin = [this](int32_t rowOrColumn) {
+        return engine::Random::Range(gridsize * static_cast<float>(rowOrColumn),
+                                     gridsize * static_cast<float>(rowOrColumn + 1));
+    };
     const size_t people = std::min({actions.size(), status.size(), poses.size()});
     size_t person = 0;
     for (int32_t cell = 0; cell < width * width; ++cell) {
-        const auto within = [&](int32_t place) {
-            return engine::Random::Range(gridsize * static_cast<float>(place),
-                                         gridsize * static_cast<float>(place + 1));
-        };
         for (int32_t n = Flow(cell, Newcomer); n > 0; --n, ++person) {
             if (person == people) return;
             actions[person] = Newcomer;
             status[person].active = true;
-            const float x = within(cell % width);
-            poses[person].currPos = poses[person].targetPos = {x, Ground, within(cell / width)};
+            const float x = randomWithin(cell % width);
+            const float z = randomWithin(cell / width);
+            poses[person].currPos = poses[person].targetPos = {x, Ground, z};
         }
     }
 }
 
 void HeatMapProcessor::updateAction(int32_t& action, bool&, const PositionInfo& pose, int) {
-    if (inited && startStatus > 1) getAction(action, pose);
+    const bool arePeoplePlaced = startStatus > 1;
+    if (inited && arePeoplePlaced) getAction(action, pose);
 }
 
+/// Sets `action` to what the person at `pose` does next.
 void HeatMapProcessor::getAction(int32_t& action, const PositionInfo& pose) {
-    const int x = static_cast<int>(pose.currPos.x / gridsize),
-              y = static_cast<int>(pose.currPos.z / gridsize);
-    if (!inited || x < 0 || y < 0 || x >= width || y >= width) return;
+    const int column = static_cast<int>(pose.currPos.x / gridsize);
+    const int row = static_cast<int>(pose.currPos.z / gridsize);
+    const bool isOnFloor = column >= 0 && row >= 0 && column < width && row < width;
+    if (!inited || !isOnFloor) return;
+
+    // `flows` has the number of people in this cell who still have to perform each action. Let this person be
+    // one of them.
     for (int32_t kind = FromBelow; kind < Actions; ++kind) {
-        int32_t& count = Flow(x + width * y, static_cast<Action>(kind));
+        int32_t& count = Flow(column + width * row, static_cast<Action>(kind));
         if (count <= 0) continue;
         --count;
         action = kind;
@@ -138,15 +177,18 @@ void HeatMapProcessor::getActionsIdle(std::vector<int32_t>& actionlist) {
     std::fill(actionlist.begin(), actionlist.end(), Idle);
 }
 
+/// For development: places everybody at random on a floor of 100 by 100 metres, where they stay.
 void HeatMapProcessor::TestAction(std::vector<int32_t>& actions, std::vector<PositionInfo>& poses) {
     getActionsIdle(actions);
     for (PositionInfo& pose : poses) {
         const auto x = static_cast<float>(engine::Random::Range(0, 100));
-        pose.currPos = pose.targetPos = {x, Ground, static_cast<float>(engine::Random::Range(0, 100))};
+        const auto z = static_cast<float>(engine::Random::Range(0, 100));
+        pose.currPos = pose.targetPos = {x, Ground, z};
     }
 }
 
 void HeatMapProcessor::InitTest() {
+    // Test data, which no other function uses: a floor of 10 by 10 cells, to each of which two people come.
     N_test = 10;
     flows0_test.assign(static_cast<size_t>(N_test * N_test * Actions), 0);
     for (size_t cell = 0; cell < flows0_test.size() / Actions; ++cell)
@@ -165,7 +207,8 @@ void HeatMapProcessor::PrintFlow(const std::string& filename) const {
     }
     for (size_t i = 0; i < flows.size(); ++i) {
         text += engine::ToText(flows[i]) + ",";
-        if ((i + 1) % (side * Actions) == 0) text += "\n";
+        const bool isEndOfRow = (i + 1) % (side * Actions) == 0;
+        if (isEndOfRow) text += "\n";
     }
     engine::files::Write(filename, text);
 }

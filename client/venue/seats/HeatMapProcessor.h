@@ -37,8 +37,9 @@ public:
 
     void init();
     void SetCameraPose(float x, float y);
-    /// Sets the head counts of `wl` by `hl` cells around the camera's cell. Ignores cells outside the floor.
-    void receiveHeatmap(const std::vector<int32_t>& heatmaplocal, int wl, int hl);
+    /// Sets the head counts of the cells around the camera's cell, row by row. Ignores cells outside the
+    /// floor.
+    void receiveHeatmap(const std::vector<int32_t>& headCounts, int columns, int rows);
     /// Makes the current heat map the previous one. Call this before the next heat map arrives.
     void cycleHeatmap() { heatmap0 = heatmap1; }
 

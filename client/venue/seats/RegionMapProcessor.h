@@ -31,45 +31,47 @@ public:
     /// All seats, sorted by region.
     std::vector<stSeat> seats;
 
-    /// Creates the seats of the conference hall, unless there are seats already. `seatdatastring` is ignored:
-    /// use SetSeatFromString() for other layouts.
-    void init(const std::string& seatdatastring = {});
-    /// Replaces all seats with those in `datastring`, the JSON text of an stSeats. If it's empty, loads the
+    /// Creates the seats of the conference hall, unless there are seats already. `seatList` is ignored: use
+    /// SetSeatFromString() for other layouts.
+    void init(const std::string& seatList = {});
+    /// Replaces all seats with those in `json`, the JSON text of an stSeats. If it's empty, loads the
     /// resource "params/seatlist". All seats are free afterwards. If the text is invalid, logs an error and
     /// changes nothing.
-    void SetSeatFromString(std::string_view datastring = {});
+    void SetSeatFromString(std::string_view json = {});
     /// Replaces all seats. There are at least `regions` regions afterwards, even if the last ones have no
     /// seats.
     void SetSeats(std::vector<stSeat> list, int32_t regions = 0);
 
     /// Returns seats in concentric rings with aisles. CustomSeats explains the parameters.
-    static std::vector<stSeat> generateCircleSeats(const std::vector<float>& Rs, float dR, float seatSize,
-                                                   const std::vector<float>& Ys, float regionTheta,
-                                                   float thetaseg, int& flowlength) {
-        return CustomSeats::generateCircleSeats(Rs, dR, seatSize, Ys, regionTheta, thetaseg, flowlength);
+    static std::vector<stSeat> generateCircleSeats(const std::vector<float>& radii, float ringDistance,
+                                                   float seatSize, const std::vector<float>& heights,
+                                                   float sectorAngle, float aisleAngle, int& regionCount) {
+        return CustomSeats::generateCircleSeats(radii, ringDistance, seatSize, heights, sectorAngle,
+                                                aisleAngle, regionCount);
     }
     /// Replaces all seats with new ones, and returns these. They form concentric rings without aisles.
     /// CustomSeats explains the parameters.
-    std::vector<stSeat> generateCircleSeats(float R1, float R2, float dR, float seatSize, float Y1, float Y2,
-                                            float regionTheta);
+    std::vector<stSeat> generateCircleSeats(float innerRadius, float outerRadius, float ringDistance,
+                                            float seatSize, float innerHeight, float outerHeight,
+                                            float regionAngle);
 
     /// Returns the seat at index `idx` in the shuffled list of a region's seats, or null if there is no such
     /// seat.
     const stSeat* GetASeat(int groupid, int idx) const;
     std::span<const stSeat> GetSeats(int groupid) const;
     /// Returns the indices of all seats, shuffled within each region.
-    const std::vector<int32_t>& ShuffledSeats() const { return m_deck; }
+    const std::vector<int32_t>& ShuffledSeats() const { return m_shuffledSeats; }
 
-    /// Sets how many people should be in each region (`heatmap`), and how many of them should clap
-    /// (`actionmap`). Discards what is left to do from the previous heat map. If a list is too short, logs an
+    /// Sets how many people should be in each region (`headCounts`), and how many of them should clap
+    /// (`clapping`). Discards what is left to do from the previous heat map. If a list is too short, logs an
     /// error and changes nothing.
-    void receiveHeatmap(std::span<const int32_t> heatmap, std::span<const int32_t> actionmap);
+    void receiveHeatmap(std::span<const int32_t> headCounts, std::span<const int32_t> clapping);
     /// Returns whether receiveHeatmap() has been called since the seats were set. Before that, it isn't known
     /// how many people should be there.
     bool HasHeatMap() const { return m_hasHeatMap; }
-    /// Chooses the person's next state, and where they walk. If `ifFirstUpdateAction` is true, people who
-    /// come are seated at once, instead of walking to their seats.
-    void updateAction(animatorStatus& status, PositionInfo& pose, bool ifFirstUpdateAction);
+    /// Chooses the person's next state, and where they walk. If `isFirstUpdate` is true, people who come are
+    /// seated at once, instead of walking to their seats.
+    void updateAction(animatorStatus& status, PositionInfo& pose, bool isFirstUpdate);
 
     /// Shuffles the whole list.
     static void reshuffle(std::vector<int32_t>& deck);
@@ -78,23 +80,34 @@ public:
     void PrintFlow(const std::string& filename) const;
 
 private:
+    /// The seats of a region: the index of the first one in `seats`, and of the first one behind them.
     struct Range {
         int32_t begin = 0, end = 0;
     };
 
+    /// Returns how many tokens of this kind are left for a time group of a region.
     int32_t& Tokens(int32_t region, Flow kind, int32_t group);
+    /// Distributes `count` tokens evenly among the time groups of a region.
     void SetTokens(int32_t region, Flow kind, int32_t count);
     /// Uses up a token, which lets one person of the region's time group `group` clap, come or leave. Returns
     /// false if there is none left.
     bool TakeToken(int32_t region, Flow kind, int32_t group);
     const Range* FindRegion(int groupid) const;
+    /// Numbers all seats, which must be sorted by region, and finds the range of each region.
+    void NumberSeats();
+    /// Shuffles the seats of each region, so that people who take them in this order are spread over it.
+    void ShuffleSeats();
+    /// Discards the last heat map, as if receiveHeatmap() had never been called.
+    void ResetHeatMap();
 
     /// Number of time groups. People of different groups act at different times, and each group gets its
     /// share of `m_tokens`.
     int32_t m_timeGroups = 1;
     bool m_hasHeatMap = false;
+    /// Number of tokens for each region, kind and time group; see Tokens().
     std::vector<int32_t> m_tokens;
-    std::vector<int32_t> m_deck;
+    std::vector<int32_t> m_shuffledSeats;
+    /// The seats of each region.
     std::vector<Range> m_ranges;
 };
 

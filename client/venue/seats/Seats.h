@@ -60,7 +60,7 @@ BOOST_DESCRIBE_STRUCT(stSeats, (), (length, seats))
 
 /// State of one person in a crowd. Times are in update steps of that crowd.
 struct animatorStatus {
-    /// Passed to CodeBook::getAction() as `stateS`. Only the default code book uses it.
+    /// Passed to CodeBook::getAction(). Only the default code book uses it.
     int32_t status = 0;
     bool active = false;
     HumanState curState = HumanState::Empty;
@@ -99,6 +99,7 @@ struct PositionInfo {
     engine::Vector3 currPos, realtimePos, targetPos;
     float initRadius = 0;
     float sizeScaleParameter = 0;
+    /// Only for RenderParticles. `f1`: scale of the person. `f2`: how strongly the person grows and shrinks.
     float f1 = 0, f2 = 0;
 };
 

@@ -6,7 +6,8 @@
 #include "engine/scene/Application.h"
 
 void ECS_GPUAnimator::Init() {
-    if (std::exchange(isInit, true)) return;
+    if (isInit) return;
+    isInit = true;
     ECS_GPUAnimatorManager::Instance()->Register(*this);
     Play("idle");
 }
@@ -17,15 +18,16 @@ void ECS_GPUAnimator::OnDestroyed() {
 
 const ECS_GPUAniamtionClip_Data* ECS_GPUAnimator::Clip() const {
     const auto index = static_cast<size_t>(m_CurrentClipIndex);
-    return animationData && index < animationData->clips.size() ? &animationData->clips[index] : nullptr;
+    const bool exists = animationData && index < animationData->clips.size();
+    return exists ? &animationData->clips[index] : nullptr;
 }
 
 int32_t ECS_GPUAnimator::FindAnimationInfo(int32_t hash) const {
     if (!animationData) return -1;
     const auto& clips = animationData->clips;
-    const auto found = std::ranges::lower_bound(clips, hash, {}, &ECS_GPUAniamtionClip_Data::clipNameHash);
-    return found != clips.end() && found->clipNameHash == hash ? static_cast<int32_t>(found - clips.begin())
-                                                               : -1;
+    const auto clip = std::ranges::lower_bound(clips, hash, {}, &ECS_GPUAniamtionClip_Data::clipNameHash);
+    const bool exists = clip != clips.end() && clip->clipNameHash == hash;
+    return exists ? static_cast<int32_t>(clip - clips.begin()) : -1;
 }
 
 bool ECS_GPUAnimator::Play(const std::string& name) {
@@ -36,6 +38,8 @@ bool ECS_GPUAnimator::Play(int32_t index) {
     if (!animationData) return false;
     if (index == m_CurrentClipIndex && IsPlaying()) return true;
     if (index < 0 || static_cast<size_t>(index) >= animationData->clips.size()) return false;
+
+    // Keep m_CurrentFrameIndex: the clip begins at the frame number that the previous one had reached.
     status = Animation_Status::Playing;
     m_CurrentClipIndex = index;
     m_CurrentStartFrame = Clip()->startFrame;
@@ -49,20 +53,29 @@ void ECS_GPUAnimator::Stop() {
 
 int32_t ECS_GPUAnimator::ShownFrame() const {
     const auto* clip = Clip();
-    return m_CurrentStartFrame +
-           (clip ? std::clamp(m_CurrentFrameIndex, 0, std::max(clip->totalFrame - 1, 0)) : 0);
+    if (!clip) return m_CurrentStartFrame;
+
+    const int32_t lastFrame = std::max(clip->totalFrame - 1, 0);
+    return m_CurrentStartFrame + std::clamp(m_CurrentFrameIndex, 0, lastFrame);
 }
 
 void ECS_GPUAnimator::OnFrame() {
     const double now = engine::Application::Get().clock.RealTime();
     const auto* clip = Clip();
     if (!IsPlaying() || !clip) {
-        time = now;
+        // Don't count this time for the frame that is shown when the animation goes on.
+        m_frameStart = now;
         return;
     }
-    if ((now - time) * clip->fps <= 1) return;
-    time = now;
-    if (++m_CurrentFrameIndex < clip->totalFrame) return;
+
+    const double framesSinceStart = (now - m_frameStart) * clip->fps;
+    const bool isFrameOver = framesSinceStart > 1;
+    if (!isFrameOver) return;
+    m_frameStart = now;
+    ++m_CurrentFrameIndex;
+
+    const bool hasEnded = m_CurrentFrameIndex >= clip->totalFrame;
+    if (!hasEnded) return;
     if (clip->wrapMode == GPUWrapMode::Once) {
         status = Animation_Status::Stop;
         m_CurrentFrameIndex = clip->totalFrame;
@@ -72,9 +85,8 @@ void ECS_GPUAnimator::OnFrame() {
 }
 
 engine::Asset<engine::Texture> ECS_GPUAnimator::GetCurrentAnimatorTexture() const {
-    return animationData
-               ? ECS_GPUAnimatorManager::Instance()->GetAnimationTexture(animationData->animationNameHash)
-               : nullptr;
+    if (!animationData) return nullptr;
+    return ECS_GPUAnimatorManager::Instance()->GetAnimationTexture(animationData->animationNameHash);
 }
 
 const engine::Asset<engine::Texture>& ECS_GPUAnimator::GetScaleAnimatorTexture() const {

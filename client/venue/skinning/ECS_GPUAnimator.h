@@ -53,10 +53,12 @@ public:
 private:
     const ECS_GPUAniamtionClip_Data* Clip() const;
 
+    /// `m_CurrentFrameIndex`: the current frame, counted from the start of its clip. `m_CurrentStartFrame`:
+    /// the number of the clip's first frame, counted across all clips.
     int32_t m_CurrentFrameIndex = 0, m_CurrentClipIndex = 0, m_CurrentStartFrame = 0;
     int32_t m_CurrentBoneScaleIndex = -1;
     Animation_Status status = Animation_Status::Stop;
     /// Time at which the current frame began, in seconds of real time.
-    double time = 0;
+    double m_frameStart = 0;
     bool isInit = false;
 };

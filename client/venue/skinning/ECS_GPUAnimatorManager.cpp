@@ -11,8 +11,10 @@ using engine::Texture;
 
 namespace {
 
+/// Size of a texel with four 16-bit floats.
 constexpr size_t TexelBytes = 8;
 
+/// Returns a texture whose texels the shaders read as numbers, without interpolation.
 engine::Asset<Texture> MakeDataTexture(int32_t size, const char* name) {
     auto texture = engine::Asset<Texture>::Make(size, size, engine::TextureFormat::RgbaHalf);
     texture->name = name;
@@ -26,7 +28,10 @@ engine::Asset<Texture> MakeDataTexture(int32_t size, const char* name) {
 void ECS_GPUAnimatorManager::Init() {
     if (scaleTexture) return;
     scaleTexture = MakeDataTexture(MAX_BONE_SCALE, "GPUSkinningScaleTexture");
-    RefreshBoneScale(0, std::vector<engine::Colour>(MAX_BONE_SCALE, engine::Colour::White()));
+
+    // Row 0 is for all figures without bone scales of their own.
+    const std::vector<engine::Colour> unchanged(MAX_BONE_SCALE, engine::Colour::White());
+    RefreshBoneScale(0, unchanged);
 }
 
 void ECS_GPUAnimatorManager::Register(ECS_GPUAnimator& animator) {
@@ -44,8 +49,10 @@ engine::Asset<Texture> ECS_GPUAnimatorManager::GetAnimationTexture(int32_t hash)
         return known->second;
     const auto data = animationData.find(hash);
     if (data == animationData.end() || !data->second) throw std::runtime_error("no this animation in client");
-    const engine::Asset<Texture> texture =
-        CreateTexture2D(data->second->textureSize, std::exchange(data->second->textureAsset, {}));
+
+    // Create the texture, then release the texels and the data: all later calls return the same texture.
+    const std::string texels = std::exchange(data->second->textureAsset, {});
+    const engine::Asset<Texture> texture = CreateTexture2D(data->second->textureSize, texels);
     animationTextures[hash] = texture;
     data->second = nullptr;
     return texture;
@@ -65,8 +72,9 @@ engine::Asset<Texture> ECS_GPUAnimatorManager::CreateTexture2D(int32_t size,
 }
 
 int32_t ECS_GPUAnimatorManager::GetFreeBoneIndex() {
-    const auto free = std::find(BoneScalePool.begin() + 1, BoneScalePool.end(), false);
-    if (free != BoneScalePool.end()) return static_cast<int32_t>(free - BoneScalePool.begin());
+    // Skip row 0, which is never assigned.
+    const auto free = std::find(m_usedRows.begin() + 1, m_usedRows.end(), false);
+    if (free != m_usedRows.end()) return static_cast<int32_t>(free - m_usedRows.begin());
     engine::LogError("【GPU Skinning Error】： 获取空闲缩放参数失败");
     return -1;
 }
@@ -79,15 +87,16 @@ int32_t ECS_GPUAnimatorManager::WriteBoneScale(const std::vector<engine::Colour>
     const int32_t row = GetFreeBoneIndex();
     if (row < 0) return row;
     RefreshBoneScale(row, colours);
-    BoneScalePool[static_cast<size_t>(row)] = true;
+    m_usedRows[static_cast<size_t>(row)] = true;
     return row;
 }
 
 void ECS_GPUAnimatorManager::RefreshBoneScale(int32_t row, const std::vector<engine::Colour>& colours) {
     if (row < 0 || row >= MAX_BONE_SCALE || colours.size() > MAX_BONE_SCALE) return;
-    scaleTexture->SetPixels(0, row, static_cast<int>(colours.size()), 1, colours);
+    const int width = static_cast<int>(colours.size());
+    scaleTexture->SetPixels(/*x=*/0, row, width, /*height=*/1, colours);
 }
 
 void ECS_GPUAnimatorManager::ReleaseBoneScale(int32_t row) {
-    if (row > 0 && row < MAX_BONE_SCALE) BoneScalePool[static_cast<size_t>(row)] = false;
+    if (row > 0 && row < MAX_BONE_SCALE) m_usedRows[static_cast<size_t>(row)] = false;
 }

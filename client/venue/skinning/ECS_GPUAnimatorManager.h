@@ -44,7 +44,7 @@ private:
     void Init();
 
     /// Whether each row of the scale texture is in use. Row 0 leaves bones unchanged and is never assigned.
-    std::array<bool, MAX_BONE_SCALE> BoneScalePool{};
+    std::array<bool, MAX_BONE_SCALE> m_usedRows{};
     std::vector<engine::Ref<ECS_GPUAnimator>> animators;
     std::unordered_map<int32_t, engine::Asset<engine::Texture>> animationTextures;
     std::unordered_map<int32_t, engine::Asset<ECS_GPUAnimation_Data>> animationData;

@@ -15,18 +15,22 @@ void ECS_GPUAvatar::OnDestroyed() {
 }
 
 void ECS_GPUAvatar::Attach(ECS_GPUSkinMesh& part) {
-    if (std::ranges::find(m_Parts, &part, &engine::Ref<ECS_GPUSkinMesh>::Get) != m_Parts.end()) return;
+    const bool isAttached =
+        std::ranges::find(m_Parts, &part, &engine::Ref<ECS_GPUSkinMesh>::Get) != m_Parts.end();
+    if (isAttached) return;
+
     if (Animator && Animator->animationData)
         part.Init(Animator->GetCurrentAnimatorTexture(),
                   static_cast<float>(Animator->animationData->boneLength));
     m_Parts.emplace_back(&part);
-    part.Owner().SetParent(&Owner(), false);
+    part.Owner().SetParent(&Owner(), /*keepWorld=*/false);
     part.SetLodLevel(m_CurrentLodLevel);
     SendFrameIndexToSkinMesh(part);
 }
 
 void ECS_GPUAvatar::Deattach(ECS_GPUSkinMesh& part) {
-    if (std::erase(m_Parts, engine::Ref<ECS_GPUSkinMesh>(&part)) > 0) part.Owner().SetParent(nullptr, false);
+    const bool wasAttached = std::erase(m_Parts, engine::Ref<ECS_GPUSkinMesh>(&part)) > 0;
+    if (wasAttached) part.Owner().SetParent(nullptr, /*keepWorld=*/false);
 }
 
 void ECS_GPUAvatar::ReplaceAvatarShader() {
@@ -49,6 +53,7 @@ void ECS_GPUAvatar::SendFrameIndexToSkinMesh(ECS_GPUSkinMesh& part) {
     if (Animator) part.SetFrameIndex(Animator->ShownFrame());
 }
 
+/// Only stores the current frame. OnFrame() passes it to the parts.
 void ECS_GPUAvatar::SendFrameIndexToSkinMeshes() {
     const int32_t frame = Animator->ShownFrame();
     m_Changed |= frame != m_CurrentFrame;
@@ -58,8 +63,10 @@ void ECS_GPUAvatar::SendFrameIndexToSkinMeshes() {
 void ECS_GPUAvatar::OnFrame() {
     // Do nothing while no animation is playing, not even for a new level of detail.
     if (!Animator || !Animator->IsPlaying()) return;
+
     SendFrameIndexToSkinMeshes();
-    if (!std::exchange(m_Changed, false)) return;
+    if (!m_Changed) return;
+    m_Changed = false;
     for (const auto& part : m_Parts) {
         if (!part) continue;
         part->SetLodLevel(m_CurrentLodLevel);

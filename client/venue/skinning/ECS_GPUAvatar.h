@@ -35,5 +35,6 @@ private:
     std::vector<engine::Ref<ECS_GPUSkinMesh>> m_Parts;
     int32_t m_CurrentLodLevel = 0, m_CurrentFrame = -1;
     bool m_isVisiable = true;
+    /// Whether the frame, the level of detail or the visibility has changed since the parts were updated.
     bool m_Changed = false;
 };

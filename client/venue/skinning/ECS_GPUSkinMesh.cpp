@@ -3,6 +3,19 @@
 #include "engine/base/Log.h"
 #include "engine/render/Pipeline.h"
 
+namespace {
+
+/// Returns the name of the shader that animates vertices, with or without a normal map. Custom pipelines have
+/// their own versions.
+const char* AnimationShader(bool hasCustomPipeline, bool hasNormalMap) {
+    if (hasCustomPipeline)
+        return hasNormalMap ? "Telvo/GPUAnimation/LumoAnimatorNormal" : "Telvo/GPUAnimation/LumoAnimator";
+    return hasNormalMap ? "Telvo/GPUAnimation/Standrard Surface Normal"
+                        : "Telvo/GPUAnimation/Standrard Surface";
+}
+
+}  // namespace
+
 void ECS_GPUSkinMesh::OnCreated() { m_Render = GetComponent<engine::Renderer>(); }
 
 void ECS_GPUSkinMesh::Init(engine::Asset<engine::Texture> aniTexture, float boneTextureBlockWidth) {
@@ -17,20 +30,21 @@ void ECS_GPUSkinMesh::ReplaceShader() {
             engine::LogError("A material of {0} is missing", Owner().Name());
             continue;
         }
-        const bool normal =
+
+        const bool hasNormalMap =
             material->Shader() && material->Shader()->Name().find("Normal") != std::string::npos;
-        const bool configured = engine::PipelineSettings::HasCustom();
+        const bool hasCustomPipeline = engine::PipelineSettings::HasCustom();
+        // SetShader() resets the render queue. Restore it for custom pipelines.
         const int queue = material->RenderQueue();
-        material->SetShader(engine::Shader::Find(
-            configured
-                ? (normal ? "Telvo/GPUAnimation/LumoAnimatorNormal" : "Telvo/GPUAnimation/LumoAnimator")
-                : (normal ? "Telvo/GPUAnimation/Standrard Surface Normal"
-                          : "Telvo/GPUAnimation/Standrard Surface")));
-        if (configured) material->SetRenderQueue(queue);
+        material->SetShader(engine::Shader::Find(AnimationShader(hasCustomPipeline, hasNormalMap)));
+        if (hasCustomPipeline) material->SetRenderQueue(queue);
+
         material->SetTexture("_boneTexture", m_AniTexture);
         material->SetFloat("_boneTextureBlockWidth", m_boneTextureBlockWidth);
         material->SetFloat("_boneTextureSize", static_cast<float>(m_AniTexture->Width()));
     }
+
+    // Show frame 1 until the avatar passes the next frame.
     SetFrameIndex(1);
 }
 
@@ -49,8 +63,8 @@ void ECS_GPUSkinMesh::SetFrameIndex(int32_t frame) {
 
 void ECS_GPUSkinMesh::SwitchLodAsset(int32_t level) {
     m_CurrentLodLevel = level;
-    if (m_Render && level >= 0 && static_cast<size_t>(level) < Lods.size())
-        m_Render->SetMesh(Lods[static_cast<size_t>(level)]);
+    const bool hasMesh = level >= 0 && static_cast<size_t>(level) < Lods.size();
+    if (m_Render && hasMesh) m_Render->SetMesh(Lods[static_cast<size_t>(level)]);
 }
 
 void ECS_GPUSkinMesh::SetVisiable(bool visible) {

@@ -10,7 +10,8 @@ void ECS_LodGroupSystem::Init(engine::Camera* camera, engine::Transform* lodTran
 }
 
 void ECS_LodGroupSystem::RegisterAvatar(ECS_GPUAvatar& avatar) {
-    if (!cullingGroup.changed) {
+    const bool isFirstAvatar = !cullingGroup.changed;
+    if (isFirstAvatar) {
         cullingGroup.limits.assign(std::begin(LodDistance), std::end(LodDistance));
         cullingGroup.changed = [this](const engine::CullingGroup::Change& change) {
             if (change.visible && avatars[change.sphere])
@@ -36,9 +37,11 @@ void ECS_LodGroupSystem::OnAfterFrame() {
         const auto camera = engine::Camera::Main();
         Init(camera.Get(), camera ? &camera->Transform() : nullptr);
     }
+
+    constexpr float Radius = 1;
     cullingBounds.resize(avatars.size());
     for (size_t i = 0; i < avatars.size(); ++i) {
-        if (avatars[i]) cullingBounds[i] = {avatars[i]->Transform().Position(), 1};
+        if (avatars[i]) cullingBounds[i] = {avatars[i]->Transform().Position(), Radius};
     }
     cullingGroup.Update(cullingBounds);
 }

@@ -5,13 +5,17 @@
 namespace TelvoVR::Core::GPUAnimation {
 
 void GPUAnimationSampler::OnFrame() {
+    // Calculate the bones' matrices relative to this object.
     matricesUniformBlock.resize(std::min(bindBones.size(), bindPose.size()));
-    const engine::Matrix own = Transform().WorldMatrix().Inverse();
+    const engine::Matrix worldToLocal = Transform().WorldMatrix().Inverse();
     for (size_t i = 0; i < matricesUniformBlock.size(); ++i) {
-        if (bindBones[i]) matricesUniformBlock[i] = own * bindBones[i]->WorldMatrix() * bindPose[i];
+        if (bindBones[i]) matricesUniformBlock[i] = worldToLocal * bindBones[i]->WorldMatrix() * bindPose[i];
     }
+
+    // Pass them to all meshes.
     static const engine::PropertyName Matrices("_Materices");
-    Owner().Walk(false, [&](engine::SceneObject& part) {
+    constexpr bool WithInactive = false;
+    Owner().Walk(WithInactive, [&](engine::SceneObject& part) {
         const auto renderer = part.GetComponent<engine::MeshRenderer>();
         const auto material = renderer ? renderer->OwnMaterial() : nullptr;
         if (material) material->SetMatrices(Matrices, matricesUniformBlock);

@@ -8,10 +8,10 @@ void GPUAvatarBinder::OnStarted() {
         const auto skin = object ? object->GetComponent<ECS_GPUSkinMesh>() : nullptr;
         if (skin) {
             avatar->Attach(*skin);
-            continue;
+        } else {
+            engine::LogError("A part of the avatar {0} is missing or has no ECS_GPUSkinMesh", Owner().Name());
+            if (object) object->Destroy();
         }
-        engine::LogError("A part of the avatar {0} is missing or has no ECS_GPUSkinMesh", Owner().Name());
-        if (object) object->Destroy();
     }
     avatar->ReplaceAvatarShader();
     if (!anim.empty()) animator->Play(anim);

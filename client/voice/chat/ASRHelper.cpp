@@ -23,56 +23,67 @@ void ASRHelper::OnCreated() {
     record.emplace(*this);
 }
 
-void ASRHelper::RequestMicrophone(bool microphone) {
+void ASRHelper::RequestMicrophone(bool on) {
     const auto shared = Rtc::AudioRecordManager::Instance();
-    if (microphone)
+    if (on)
         shared->StartRecord(Rtc::RecordSourceType::RecordTypeOneWord);
     else
         shared->StopRecord(Rtc::RecordSourceType::RecordTypeOneWord);
 }
 
 void ASRHelper::ASRStartRecord(ASRResult asrResult, float normVolume, float normVolumeTime, float endTime) {
-    if (!m_listening) RequestMicrophone(true);
-    m_listening = {std::move(asrResult), normVolume, normVolumeTime, endTime, engine::Now()};
+    // A running recording has already requested the microphone.
+    if (!m_listening) RequestMicrophone(/*on=*/true);
+    m_listening = Listening{.asrResult = std::move(asrResult),
+                            .speechVolume = normVolume,
+                            .maxSilence = normVolumeTime,
+                            .maxSilenceAfterSpeech = endTime,
+                            .silentSince = engine::Now()};
     record->Start();
 }
 
 void ASRHelper::OnFrame() {
-    if (m_listening && (m_listening->asrResult.Expired() || !ShouldContinue())) End();
+    if (!m_listening) return;
+    // The callback's owner is gone if the user has closed the window or started to type.
+    const bool isCancelled = m_listening->asrResult.Expired();
+    // KeepTime() ends a recording that has reached the maximum length. Without a microphone, there's no clip.
+    const bool isRecording = !isCancelled && record->KeepTime() && record->ResultClip();
+    if (!isRecording) {
+        End();
+        return;
+    }
+
+    NoteSpeech();
+    const double silence = engine::Now() - m_listening->silentSince;
+    const bool keepsListening = silence < m_listening->maxSilence;
+    if (!keepsListening) End();
 }
 
-bool ASRHelper::ShouldContinue() {
-    // End the recording if it has reached its maximum length, or if no microphone could be opened.
-    if (!record->KeepTime() || !record->ResultClip()) return false;
-    if (record->GetVolume() >= m_listening->normVolume) {
-        m_listening->zeroVolumeTime = engine::Now();
-        m_listening->normVolumeTime = m_listening->endTime;
-    }
-    return engine::Now() - m_listening->zeroVolumeTime < m_listening->normVolumeTime;
+/// Restarts the measurement of silence if the user is speaking at the moment.
+void ASRHelper::NoteSpeech() {
+    const bool isSpeaking = record->GetVolume() >= m_listening->speechVolume;
+    if (!isSpeaking) return;
+    m_listening->silentSince = engine::Now();
+    // The user has begun to speak. From now on, the other limit applies.
+    m_listening->maxSilence = m_listening->maxSilenceAfterSpeech;
 }
 
 void ASRHelper::End() {
     record->End();
-    RequestMicrophone(false);
+    RequestMicrophone(/*on=*/false);
     ASRResult asrResult = std::move(m_listening->asrResult);
     m_listening.reset();
-    // Don't send the recording if the callback's owner is gone: the user has closed the window or started to
-    // type.
-    if (asrResult.Expired()) return;
+
+    // Don't send the recording if nobody waits for the text any more.
+    const bool isCancelled = asrResult.Expired();
+    if (isCancelled) return;
     StartTask(Recognise(std::move(asrResult), record->ResultClip(), record->SampleCount()));
 }
 
-engine::Task<> ASRHelper::Recognise(ASRResult asrResult, engine::Asset<engine::AudioClip> clip,
-                                    size_t samples) {
-    if (!clip) {
-        engine::CallHook(asrResult, false, "录制的音频资源出错！", "");
-        co_return;
-    }
-    const std::string pcm = LOM::Moxel::AudioClipConvert::ToBytesPCM(*clip, samples);
-    if (pcm.empty()) {
-        engine::CallHook(asrResult, false, "获取音频数据失败！", "");
-        co_return;
-    }
+namespace {
+
+/// Sends the sound to the speech recognition. Returns the text, or null if nothing was recognised in time.
+engine::Task<std::optional<std::string>> RequestText(std::string pcm) {
     const auto session =
         APPFramework::ServiceManager::Get<AIChat::Protocol::IAIChatService>()->NewAsrStandardSession();
     const engine::AwaitableCallback<AIResult<AsrResult>> answer;
@@ -82,13 +93,36 @@ engine::Task<> ASRHelper::Recognise(ASRResult asrResult, engine::Asset<engine::A
                  static_cast<int32_t>(pcm.size()));
     const auto heard = co_await answer.WithTimeout(Timeout);
     session->Stop();
-    if (heard && heard->Data) {
+
+    const bool hasText = heard && heard->Data;
+    if (!hasText) co_return std::nullopt;
+    co_return heard->Data->Result;
+}
+
+}  // namespace
+
+/// Sends the first `samples` samples of the recording to the speech recognition, and passes the text to
+/// `asrResult`.
+engine::Task<> ASRHelper::Recognise(ASRResult asrResult, engine::Asset<engine::AudioClip> clip,
+                                    size_t samples) {
+    if (!clip) {
+        engine::CallHook(asrResult, /*ok=*/false, "录制的音频资源出错！", "");
+        co_return;
+    }
+    std::string pcm = LOM::Moxel::AudioClipConvert::ToBytesPCM(*clip, samples);
+    if (pcm.empty()) {
+        engine::CallHook(asrResult, /*ok=*/false, "获取音频数据失败！", "");
+        co_return;
+    }
+
+    const std::optional<std::string> text = co_await RequestText(std::move(pcm));
+    if (text) {
         // Don't log the text: it may be a phone number or a code.
         engine::LogInfo("语音识别成功：***");
-        engine::CallHook(asrResult, true, "success.", heard->Data->Result);
+        engine::CallHook(asrResult, /*ok=*/true, "success.", *text);
     } else {
         engine::LogInfo("语音识别失败");
-        engine::CallHook(asrResult, false, "failure.", "");
+        engine::CallHook(asrResult, /*ok=*/false, "failure.", "");
     }
 }
 

@@ -37,15 +37,19 @@ public:
 private:
     struct Listening {
         ASRResult asrResult;
-        float normVolume, normVolumeTime, endTime;
+        /// A volume that is at least this high counts as speech.
+        float speechVolume;
+        /// Seconds of silence that end the recording. Once the user speaks, `maxSilence` is set to
+        /// `maxSilenceAfterSpeech`.
+        float maxSilence, maxSilenceAfterSpeech;
         /// Time when the user last spoke, in seconds of game time. Until the user speaks, time when the
         /// recording began.
-        double zeroVolumeTime;
+        double silentSince;
     };
 
-    bool ShouldContinue();
+    void NoteSpeech();
     void End();
-    static void RequestMicrophone(bool microphone);
+    static void RequestMicrophone(bool on);
     engine::Task<> Recognise(ASRResult asrResult, engine::Asset<engine::AudioClip> clip, size_t samples);
 
     std::optional<LOM::Moxel::RecordVoice> record;

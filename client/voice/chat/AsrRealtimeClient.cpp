@@ -24,6 +24,7 @@ constexpr size_t LargestMessage = 1 << 20;
 /// last results. `CancelTime`: after a cancellation, so that the service still receives it.
 constexpr double FinishTime = 5, CancelTime = 1;
 
+/// Returns the address of the service as a WebSocket URL.
 std::string AsrUrl() {
     const std::string address = RestApi::Protocol::HttpProtocol::ASR_REALTIME_URL();
     auto url = engine::Url::Parse(address);
@@ -34,6 +35,7 @@ std::string AsrUrl() {
     return url->Text();
 }
 
+/// Returns the first message of a connection. `lmId` is the number of the language model.
 std::string StartMessage(int32_t lmId) {
     JsonData start;
     start["type"] = "START";
@@ -57,16 +59,20 @@ void AsrRealtimeClient::Start() {
 }
 
 void AsrRealtimeClient::SendAudio(std::span<const uint8_t> data) {
-    if (m_phase == Phase::Idle || m_phase == Phase::Over || m_ending) return;
+    const bool isRunning = m_phase == Phase::Connecting || m_phase == Phase::Streaming;
+    if (!isRunning || m_ending) return;
     _buffer.append(data.begin(), data.end());
     SendFrames();
 }
 
+/// Sends all whole frames in the buffer. Does nothing until the connection is open.
 void AsrRealtimeClient::SendFrames() {
     if (m_phase != Phase::Streaming) return;
     size_t sent = 0;
-    for (; _buffer.size() - sent >= FrameSize; sent += FrameSize)
+    while (_buffer.size() - sent >= FrameSize) {
         _client.SendBinary(_buffer.substr(sent, FrameSize));
+        sent += FrameSize;
+    }
     _buffer.erase(0, sent);
 }
 
@@ -74,60 +80,87 @@ void AsrRealtimeClient::Stop() { End("FINISH", FinishTime); }
 void AsrRealtimeClient::Cancel() { End("CANCEL", CancelTime); }
 
 void AsrRealtimeClient::End(const char* type, double timeout) {
-    if (m_phase == Phase::Idle || m_phase == Phase::Over) return;
-    if (!std::exchange(m_ending, true)) {
+    const bool isRunning = m_phase == Phase::Connecting || m_phase == Phase::Streaming;
+    if (!isRunning) return;
+
+    // Cancel() may follow Stop(). The sound has already ended then.
+    const bool wasEnding = std::exchange(m_ending, true);
+    if (!wasEnding) {
         // Fill up the last frame with silence.
-        _buffer.resize((_buffer.size() + FrameSize - 1) / FrameSize * FrameSize);
+        const size_t frames = (_buffer.size() + FrameSize - 1) / FrameSize;
+        _buffer.resize(frames * FrameSize);
         SendFrames();
     }
     App::Instance()->StartTask(SendAndFinish(shared_from_this(), type, timeout));
 }
 
+/// Sends the message that ends the recognition. Drops the connection if the service doesn't close it within
+/// `timeout` seconds.
 engine::Task<> AsrRealtimeClient::SendAndFinish(std::shared_ptr<AsrRealtimeClient> self, const char* type,
                                                 double timeout) {
     while (self->m_phase == Phase::Connecting) co_await engine::NextFrame();
     if (self->m_phase == Phase::Over) co_return;
+
     JsonData message;
     message["type"] = type;
     Log(engine::Format("AsrRealtimeClient SendText text={0}", message.Write()));
     self->_client.SendText(message.Write());
+
     co_await engine::Seconds(timeout);
     if (self->m_phase == Phase::Over) co_return;
+    // Connect() reports this error when the connection has ended.
     self->m_error = "The service doesn't respond";
     self->_client.Abort();
 }
 
 // ---- Receiving
 
+/// Runs from the start of the connection to its end, and reports the last result.
 engine::Task<> AsrRealtimeClient::Connect(std::shared_ptr<AsrRealtimeClient> self) {
     Log("AsrRealtimeClient Connect");
-    std::string& error = self->m_error;
+    co_await self->OpenConnection();
+    if (self->m_error.empty())
+        co_await self->StreamSound();
+    else
+        Log(engine::Format("AsrRealtimeClient Connect catch {0}", self->m_error));
+
+    self->m_phase = Phase::Over;
+    self->_client.Abort();
+    self->ReportEnd();
+}
+
+/// Opens the connection. If that fails, stores the reason in `m_error`.
+engine::Task<> AsrRealtimeClient::OpenConnection() {
     try {
         const std::string url = AsrUrl();
         Log("AsrRealtimeClient AsrUrl " + url);
         const std::string signature = RestApi::Protocol::RestApiManager::GetSignature(url, "GET");
-        const auto opened = self->_client.Open(url, {{"X-Qor-Signature", signature}});
+        const auto opened = _client.Open(url, {{"X-Qor-Signature", signature}});
         co_await opened;
-        error = opened->Error();
+        m_error = opened->Error();
     } catch (const std::exception& refused) {
-        error = refused.what();
+        m_error = refused.what();
     }
-    if (error.empty()) {
-        self->m_phase = Phase::Streaming;
-        // Don't log the message: it contains the device's id.
-        Log("AsrRealtimeClient SendText text=***");
-        self->_client.SendText(StartMessage(self->LmId()));
-        self->SendFrames();
-        co_await self->ReceiveLoop();
-        if (!self->m_ending && error.empty()) error = "The service has closed the connection";
-    } else {
-        Log(engine::Format("AsrRealtimeClient Connect catch {0}", error));
-    }
-    self->m_phase = Phase::Over;
-    self->_client.Abort();
-    const std::string text = self->_previousResult + self->_currentResult;
-    if (text.empty() && !error.empty()) self->OnError.Raise(error);
-    self->OnResult.Raise(text, self->_currentResult.empty(), true);
+}
+
+/// Sends the sound that was recorded so far, and receives text until the connection has ended.
+engine::Task<> AsrRealtimeClient::StreamSound() {
+    m_phase = Phase::Streaming;
+    // Don't log the message: it contains the device's id.
+    Log("AsrRealtimeClient SendText text=***");
+    _client.SendText(StartMessage(LmId()));
+    SendFrames();
+    co_await ReceiveLoop();
+    // Without Stop() or Cancel(), the connection should have stayed open.
+    if (!m_ending && m_error.empty()) m_error = "The service has closed the connection";
+}
+
+/// Reports the last result. Reports an error before it, unless some text was recognised.
+void AsrRealtimeClient::ReportEnd() {
+    const std::string text = _previousResult + _currentResult;
+    if (text.empty() && !m_error.empty()) OnError.Raise(m_error);
+    const bool isEndOfSentence = _currentResult.empty();
+    OnResult.Raise(text, isEndOfSentence, /*endOfAsr=*/true);
 }
 
 engine::Task<> AsrRealtimeClient::ReceiveLoop() {
@@ -136,9 +169,12 @@ engine::Task<> AsrRealtimeClient::ReceiveLoop() {
     while (_client.State() == SocketState::Open) {
         const auto part = _client.Receive(LargestMessage);
         if (part->KeepWaiting()) co_await part;
+
+        // A message can arrive in several parts.
         message += part->bytes;
         if (message.size() > LargestMessage) break;
         if (!part->last) continue;
+
         const std::string text = std::exchange(message, {});
         if (part->kind == engine::SocketPartKind::Text) {
             Log("AsrRealtimeClient ReceiveLoop msg ***");
@@ -157,12 +193,15 @@ void AsrRealtimeClient::HandleMessage(const std::string& text) {
         }
         const std::string type = message.At("type").AsText();
         if (type == "MID_TEXT") {
+            // A version of the current sentence. It replaces the previous version.
             _currentResult = message.At("result").AsText();
-            OnResult.Raise(_previousResult + _currentResult, false, false);
+            OnResult.Raise(_previousResult + _currentResult, /*endOfSentence=*/false,
+                           /*endOfAsr=*/false);
         } else if (type == "FIN_TEXT") {
+            // The final version of the sentence.
             _previousResult += message.At("result").AsText();
             _currentResult.clear();
-            OnResult.Raise(_previousResult, true, false);
+            OnResult.Raise(_previousResult, /*endOfSentence=*/true, /*endOfAsr=*/false);
         }
     } catch (const engine::JsonError&) {
         Log("AsrRealtimeClient ReceiveLoop catch an invalid message");

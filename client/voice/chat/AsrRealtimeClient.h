@@ -40,6 +40,9 @@ private:
     enum class Phase { Idle, Connecting, Streaming, Over };
 
     static engine::Task<> Connect(std::shared_ptr<AsrRealtimeClient> self);
+    engine::Task<> OpenConnection();
+    engine::Task<> StreamSound();
+    void ReportEnd();
     engine::Task<> ReceiveLoop();
     void HandleMessage(const std::string& text);
     void End(const char* type, double timeout);
@@ -50,7 +53,9 @@ private:
     engine::WebSocket _client;
     std::optional<int32_t> _lmid;
     Phase m_phase = Phase::Idle;
+    /// Whether Stop() or Cancel() was called.
     bool m_ending = false;
+    /// Sound that wasn't sent yet.
     std::string _buffer;
     /// `_previousResult`: all finished sentences. `_currentResult`: the sentence that isn't finished yet.
     std::string _previousResult, _currentResult;

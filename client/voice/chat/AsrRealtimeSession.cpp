@@ -22,27 +22,31 @@ AsrRealtimeSession::~AsrRealtimeSession() {
 void AsrRealtimeSession::Start() {
     if (!CanStart()) return;
     _isStarted = true;
+
     _client = std::make_shared<Core::AsrRealtimeClient>();
-    _client->OnResult += {std::static_pointer_cast<AsrRealtimeSession>(shared_from_this()),
-                          &AsrRealtimeSession::AsrClientResult};
-    _client->OnError += {std::static_pointer_cast<AsrRealtimeSession>(shared_from_this()),
-                         [this](const std::string& message) {
-                             ReportError({{}, message});
-                         }};
+    const auto self = std::static_pointer_cast<AsrRealtimeSession>(shared_from_this());
+    const auto onError = [this](const std::string& message) {
+        ReportError({.Code = {}, .Message = message});
+    };
+    _client->OnResult += {self, &AsrRealtimeSession::AsrClientResult};
+    _client->OnError += {self, onError};
+    // Without an id of its own, the session uses the client's default language model.
     if (_customLmid > 0) _client->SetLmId(_customLmid);
     _client->Start();
 }
 
 void AsrRealtimeSession::Stop() {
     if (!StopSession()) return;
+    // A stopped session reports nothing.
     _client->OnResult.Clear();
     _client->OnError.Clear();
     _client->Cancel();
 }
 
 void AsrRealtimeSession::WriteAudioData(std::span<const uint8_t> data, int32_t len) {
-    if (CheckRunning("WriteAudioData"))
-        _client->SendAudio(data.first(std::min(data.size(), static_cast<size_t>(std::max(len, 0)))));
+    if (!CheckRunning("WriteAudioData")) return;
+    const auto wantedSize = static_cast<size_t>(std::max(len, 0));
+    _client->SendAudio(data.first(std::min(data.size(), wantedSize)));
 }
 
 void AsrRealtimeSession::FinishAudio() {

@@ -39,7 +39,7 @@ engine::Task<Protocol::AIResult<std::string>> AsrStandardHandler::Asr(std::strin
     if (!response.Succeeded())
         result.Error = response.Error();
     else if (response.data.result.empty())
-        result.Error.emplace();
+        result.Error.emplace();  // nothing was recognised
     else
         result.Data = response.data.result;
     co_return result;
@@ -68,8 +68,8 @@ void AsrStandardSession::Start() {
 
 void AsrStandardSession::Asr(std::span<const uint8_t> data, int32_t len) {
     if (!CanRequest()) return;
-    if (len < 0 || static_cast<size_t>(len) > data.size())
-        return ReportError({{}, "Asr failed, the data is shorter than the given length"});
+    const bool isValidLength = len >= 0 && static_cast<size_t>(len) <= data.size();
+    if (!isValidLength) return ReportError({{}, "Asr failed, the data is shorter than the given length"});
     Run(DoAsr(std::string(data.begin(), data.begin() + len)));
 }
 
@@ -78,7 +78,7 @@ engine::Task<> AsrStandardSession::DoAsr(std::string data) {
     if (heard.Data)
         Report({Protocol::AsrResult{.Result = std::move(*heard.Data), .EndOfSentence = true}, {}});
     else
-        Report({{}, heard.Error});
+        Report({.Data = {}, .Error = heard.Error});
 }
 
 }  // namespace Telvo::Zuzi::QEL::AIChat

@@ -13,8 +13,9 @@ bool SessionState::Refuse(std::string_view why, std::string_view operation, std:
     Log(Format("{0} {1}, ignore {2}", m_words.session, why, operation));
     // Don't report an error while another one is being reported. Otherwise a listener that reacts to each
     // error with a new request would cause endless recursion.
-    if (!message.empty() && !std::exchange(m_refusing, true)) {
-        ReportError({{}, std::move(message)});
+    if (!message.empty() && !m_refusing) {
+        m_refusing = true;
+        ReportError({.Code = {}, .Message = std::move(message)});
         m_refusing = false;
     }
     return false;
@@ -39,7 +40,8 @@ bool SessionState::CheckRunning(std::string_view operation) {
 bool SessionState::CanRequest() {
     Log(Format("{0} {1}", m_words.session, m_words.request));
     if (!CheckRunning(m_words.request)) return false;
-    if (m_beginning || _runningTask.Running()) {
+    const bool isRequestRunning = m_isStartingRequest || _runningTask.Running();
+    if (isRequestRunning) {
         return Refuse(Format("previous {0} not finished", m_words.running), m_words.request,
                       Format("{0} failed, previous not finished", m_words.request));
     }
@@ -64,17 +66,17 @@ void SessionState::CancelRequest() {
 }
 
 void SessionState::Run(engine::Task<> request) {
-    m_beginning = true;
+    m_isStartingRequest = true;
     _runningTask =
         APPFramework::Utility::App::Instance()->StartTask(RunRequest(shared_from_this(), std::move(request)));
-    m_beginning = false;
+    m_isStartingRequest = false;
 }
 
 engine::Task<> SessionState::RunRequest(std::shared_ptr<SessionState> self, engine::Task<> request) {
     try {
         co_await std::move(request);
     } catch (const std::exception& error) {
-        self->ReportError({{}, error.what()});
+        self->ReportError({.Code = {}, .Message = error.what()});
     }
 }
 

@@ -59,7 +59,8 @@ private:
     engine::TaskHandle _runningTask;
     /// True while Run() starts a request. The request's first part runs before `_runningTask` is set; until
     /// then, this flag prevents a second request.
-    bool m_beginning = false;
+    bool m_isStartingRequest = false;
+    /// True while Refuse() reports an error.
     bool m_refusing = false;
 };
 

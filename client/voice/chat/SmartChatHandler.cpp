@@ -56,6 +56,7 @@ struct CheckDrawTaskResponseModel {
 };
 BOOST_DESCRIBE_STRUCT(CheckDrawTaskResponseModel, (), (img_url, task_status))
 
+/// Returns the answer's text. Some skills only have it in one of their actions.
 std::string ChatResponseModel::Answer() const {
     if (!answer.empty()) return answer;
     for (const ActionData& action : actions) {
@@ -64,10 +65,14 @@ std::string ChatResponseModel::Answer() const {
     return {};
 }
 
+/// Returns the value of SmartChatResult::Intent: the place to which the user wants to be guided, if any.
 std::optional<std::string> ChatResponseModel::Navigation() const {
-    if (intents.empty() || intents.front().intent_name != "NAV") return std::nullopt;
+    const bool wantsGuide = !intents.empty() && intents.front().intent_name == "NAV";
+    if (!wantsGuide) return std::nullopt;
+
     for (const Slot& slot : intents.front().slots) {
-        if (slot.slot_name != "user_nav_target" || slot.slot_values.empty()) continue;
+        const bool hasDestination = slot.slot_name == "user_nav_target" && !slot.slot_values.empty();
+        if (!hasDestination) continue;
         JsonData target;
         target["type"] = intents.front().intent_name;
         target["destination"] = slot.slot_values.front().normalized_word;
@@ -77,17 +82,20 @@ std::optional<std::string> ChatResponseModel::Navigation() const {
 }
 
 SmartChatHandler::Result ToResult(const HttpResponse<ChatResponseModel>& response) {
-    if (!response.Succeeded()) return {{}, response.Error()};
+    if (!response.Succeeded()) return {.Data = {}, .Error = response.Error()};
+
     const ChatResponseModel& data = response.data;
     SmartChatResult result;
-    if (!data.task_id.empty()) {
+    // If the answer is an image, the response has the id of the task that makes it.
+    const bool isImage = !data.task_id.empty();
+    if (isImage) {
         result.ImageResult = {.Url = {}, .TaskId = data.task_id};
     } else {
         result.TextResult = {data.Answer()};
         result.SessionID = data.session_id.IsNone() ? "" : data.session_id.ToString();
         result.Intent = data.Navigation();
     }
-    return {std::move(result), {}};
+    return {.Data = std::move(result), .Error = {}};
 }
 
 // ---- Addresses
@@ -97,18 +105,22 @@ bool IsInternalEnv() {
 }
 
 std::string Address(const char* path) {
-    return (IsInternalEnv() ? HttpProtocol::INTERNAL_SMART_CHAT_URL() : HttpProtocol::SMART_CHAT_URL()) +
-           path;
+    const std::string server =
+        IsInternalEnv() ? HttpProtocol::INTERNAL_SMART_CHAT_URL() : HttpProtocol::SMART_CHAT_URL();
+    return server + path;
 }
 
 /// Returns whether the address belongs to one of our own servers. Only these may get the user's cookie.
 bool IsOurs(const std::string& address) {
     const auto url = engine::Url::Parse(address);
+    if (!url) return false;
     for (const std::string& base :
          {HttpProtocol::CUSTOM_BUSINESS_DOMAIN(), HttpProtocol::CUSTOM_APIGATEWAY_DOMAIN(),
           HttpProtocol::CUSTOM_CAPABILITY_DOMAIN()}) {
-        const auto own = engine::Url::Parse(base);
-        if (url && own && url->scheme == own->scheme && url->Authority() == own->Authority()) return true;
+        const auto ownUrl = engine::Url::Parse(base);
+        const bool isSameServer =
+            ownUrl && url->scheme == ownUrl->scheme && url->Authority() == ownUrl->Authority();
+        if (isSameServer) return true;
     }
     return false;
 }
@@ -123,7 +135,8 @@ bool IsEmpty(const std::string& event) {
     try {
         const JsonData json = JsonData::Parse(event);
         constexpr const char* Success = HttpResponse<ChatResponseModel>::Success;
-        return !json.GetValue("data") && json.GetValue("error_code", Success) == Success;
+        const bool hasData = json.GetValue("data") != nullptr;
+        return !hasData && json.GetValue("error_code", Success) == Success;
     } catch (const engine::JsonError&) {
         return false;
     }
@@ -132,31 +145,43 @@ bool IsEmpty(const std::string& event) {
 /// Collects an answer that arrives piece by piece. Keep this object in a std::shared_ptr: `onRecv` may cancel
 /// the request while Receive() is still running.
 struct StreamedAnswer {
+    /// The caller's callback, which gets the answer so far.
     Protocol::ISmartChatSession::Received onRecv;
     ChatEventParser events;
     /// All text before the first event. If the response has no events, this is the whole response, for
     /// example an error in JSON.
     std::string plain;
+    /// The pieces of the answer from all events so far.
     std::string answer;
+    /// The latest event. Empty until the first one arrives.
     std::optional<HttpResponse<ChatResponseModel>> last;
+    /// Whether the response is too long, or contains an event that can't be parsed.
     bool damaged = false;
+    /// Length of the response so far, in bytes.
     size_t size = 0;
 
     void Receive(const std::string& text) {
-        constexpr size_t Largest = 4 << 20;
+        constexpr size_t LargestAnswer = 4 << 20;
         Log("SmartChatHandler Chat stream message=***");
         size += text.size();
-        damaged |= size > Largest;
+        if (size > LargestAnswer) damaged = true;
         if (damaged) return;
-        events.Add(text, [this](const std::string& json) {
-            if (IsEmpty(json)) return;
-            last = HttpResponse<ChatResponseModel>::Read(json);
-            answer += last->data.answer;
-            damaged |= last->error_code.empty();
-        });
+
+        events.Add(text, [this](const std::string& json) { AddEvent(json); });
         if (!last) plain += text;
         engine::CallHook(onRecv, answer);
     }
+
+    void AddEvent(const std::string& json) {
+        if (IsEmpty(json)) return;
+        last = HttpResponse<ChatResponseModel>::Read(json);
+        answer += last->data.answer;
+        // Read() returns an error without a code if it can't parse the text.
+        const bool isUnreadable = last->error_code.empty();
+        if (isUnreadable) damaged = true;
+    }
+
+    /// Returns the last event with the whole answer.
     HttpResponse<ChatResponseModel> Finish() {
         if (!last) return HttpResponse<ChatResponseModel>::Read(plain);
         // If a part of the answer is missing, return an error. Read() makes one from an empty text.
@@ -166,47 +191,93 @@ struct StreamedAnswer {
     }
 };
 
+// ---- Requests
+
+/// Parses the additional data of a question. Returns an empty object if there is none, or if it isn't JSON.
+JsonData ReadExtra(const std::string& text) {
+    JsonData extra;
+    try {
+        extra = JsonData::Parse(text);
+    } catch (const engine::JsonError&) {
+        return JsonData::Object();
+    }
+    if (extra.IsNone()) return JsonData::Object();
+    return extra;
+}
+
+/// Sends a question whose answer arrives piece by piece. `onRecv` gets the answer so far with each piece.
+/// Returns the whole answer.
+engine::Task<HttpResponse<ChatResponseModel>> FetchStreamed(ServiceCall call,
+                                                            Protocol::ISmartChatSession::Received onRecv) {
+    const auto stream = std::make_shared<StreamedAnswer>();
+    stream->onRecv = std::move(onRecv);
+    call.onRecv = [stream](const std::string& text) { stream->Receive(text); };
+    const ServiceAnswer end = co_await SendRequest(std::move(call));
+    if (!end.error.empty()) co_return HttpResponse<ChatResponseModel>{.error_msg = end.error};
+    co_return stream->Finish();
+}
+
 }  // namespace
 
 void ChatEventParser::Add(std::string_view text,
                           const std::function<void(const std::string& json)>& onEvent) {
     for (const char c : text) {
-        if (m_depth == 0) {
+        const bool isInObject = m_depth > 0;
+        if (!isInObject) {
             Search(c);
             continue;
         }
+
         m_event += c;
         if (m_inString) {
-            if (m_escaped || c == '\\')
-                m_escaped = !m_escaped;
-            else
-                m_inString = c != '"';
+            ReadString(c);
         } else if (c == '"') {
             m_inString = true;
         } else if (c == '{') {
             ++m_depth;
-        } else if (c == '}' && --m_depth == 0) {
-            onEvent(m_event);
+        } else if (c == '}') {
+            --m_depth;
+            const bool isComplete = m_depth == 0;
+            if (isComplete) onEvent(m_event);
         }
     }
 }
 
+/// Reads a character inside a string. Braces have no meaning there, and a quote after a backslash doesn't end
+/// the string.
+void ChatEventParser::ReadString(char c) {
+    if (m_escaped)
+        m_escaped = false;
+    else if (c == '\\')
+        m_escaped = true;
+    else if (c == '"')
+        m_inString = false;
+}
+
+/// Looks for the next event: "data:", white space, and the opening brace of an object.
 void ChatEventParser::Search(char c) {
     constexpr std::string_view Mark = "data:";
-    if (m_matched < Mark.size()) {
-        m_matched = c == Mark[m_matched] ? m_matched + 1 : c == Mark[0];
+    // If `c` doesn't fit, it may still be the beginning of the next mark.
+    const size_t matchedAnew = c == Mark[0] ? 1 : 0;
+
+    const bool hasMark = m_matched == Mark.size();
+    if (!hasMark) {
+        m_matched = c == Mark[m_matched] ? m_matched + 1 : matchedAnew;
     } else if (c == '{') {
         m_matched = 0;
         m_depth = 1;
         m_event = c;
     } else if (!std::isspace(static_cast<unsigned char>(c))) {
-        m_matched = c == Mark[0];
+        // No object follows this mark, so look for the next one.
+        m_matched = matchedAnew;
     }
 }
 
 const std::string& SmartChatHandler::ChatUrl() {
-    if (_chatUrl.empty())
-        _chatUrl = _customChatUrl.empty() ? Address("/text_to_text/assemble") : _customChatUrl;
+    if (_chatUrl.empty()) {
+        const bool hasCustomUrl = !_customChatUrl.empty();
+        _chatUrl = hasCustomUrl ? _customChatUrl : Address("/text_to_text/assemble");
+    }
     return _chatUrl;
 }
 
@@ -222,32 +293,22 @@ const std::string& SmartChatHandler::CheckDrawUrl() {
 
 engine::Task<SmartChatHandler::Result> SmartChatHandler::Chat(ChatRequest request,
                                                               Protocol::ISmartChatSession::Received onRecv) {
-    JsonData body, extra;
-    try {
-        extra = JsonData::Parse(request.extra);
-    } catch (const engine::JsonError&) {
-    }
+    JsonData body;
     body["content"] = request.content;
     body["skill_id"] = _skillId;
-    body["extra"] = extra.IsNone() ? JsonData::Object() : std::move(extra);
+    body["extra"] = ReadExtra(request.extra);
     body["slu_tags"] = engine::ToJson(request.tags);
     Log("SmartChatHandler Chat request body=***");
-    ServiceCall call{.url = onRecv ? StreamChatUrl() : ChatUrl(), .body = body.Write()};
+
+    const bool isStreamed = static_cast<bool>(onRecv);
+    ServiceCall call{.url = isStreamed ? StreamChatUrl() : ChatUrl(), .body = body.Write()};
     call.cookie = NeedCookies(call.url);
 
     HttpResponse<ChatResponseModel> response;
-    if (onRecv) {
-        const auto stream = std::make_shared<StreamedAnswer>();
-        stream->onRecv = std::move(onRecv);
-        call.onRecv = [stream](const std::string& text) { stream->Receive(text); };
-        const ServiceAnswer end = co_await SendRequest(std::move(call));
-        if (end.error.empty())
-            response = stream->Finish();
-        else
-            response.error_msg = end.error;
-    } else {
+    if (isStreamed)
+        response = co_await FetchStreamed(std::move(call), std::move(onRecv));
+    else
         response = co_await FetchResponse<ChatResponseModel>(std::move(call));
-    }
     Log("SmartChatHandler Chat response message=***");
     co_return ToResult(response);
 }
@@ -258,15 +319,17 @@ engine::Task<std::optional<SmartChatHandler::Result>> SmartChatHandler::CheckDra
     const auto response = co_await FetchResponse<CheckDrawTaskResponseModel>(std::move(call));
     Log("SmartChatHandler CheckDrawTask response message=***");
 
-    std::optional<Result> result;
-    if (response.Succeeded() && response.data.task_status == "inProcess") co_return result;
-    result.emplace();
+    const std::string& status = response.data.task_status;
+    const bool isInProgress = response.Succeeded() && status == "inProcess";
+    if (isInProgress) co_return std::nullopt;
+
+    Result result;
     if (!response.Succeeded()) {
-        result->Error = {.Code = {}, .Message = response.error_msg};
-    } else if (response.data.task_status == "success") {
-        result->Data.emplace().ImageResult = {.Url = response.data.img_url, .TaskId = std::move(taskId)};
+        result.Error = {.Code = {}, .Message = response.error_msg};
+    } else if (status == "success") {
+        result.Data.emplace().ImageResult = {.Url = response.data.img_url, .TaskId = std::move(taskId)};
     } else {
-        result->Error = {.Code = {}, .Message = "check draw task failed"};
+        result.Error = {.Code = {}, .Message = "check draw task failed"};
     }
     co_return result;
 }

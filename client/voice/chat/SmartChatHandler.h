@@ -50,12 +50,16 @@ public:
 
 private:
     void Search(char c);
+    void ReadString(char c);
 
+    /// The text of the current JSON object so far.
     std::string m_event;
     /// Number of characters of "data:" that have been read in front of the next event.
     size_t m_matched = 0;
     /// The number of open braces.
     size_t m_depth = 0;
+    /// Whether the next character belongs to a string in the object, and whether a backslash precedes it
+    /// there.
     bool m_inString = false, m_escaped = false;
 };
 

@@ -16,6 +16,7 @@ constexpr SessionWords ChatWords = {.session = "SmartChatSession",
 
 SmartChatSession::SmartChatSession() : Session(ChatWords) {}
 
+/// Sets one of the properties that can't change after Start(). `name` is its name in the log.
 void SmartChatSession::Set(std::string& property, std::string_view name, const std::string& value) {
     if (_isStarted)
         Log(engine::Format("SmartChatSession {0} cannot change after start, ignore", name));
@@ -40,14 +41,17 @@ void SmartChatSession::TextChat(const std::string& content, const std::vector<st
 
 engine::Task<> SmartChatSession::DoTextChat(Core::ChatRequest request, Received onRecv) {
     Result result = co_await _handler->Chat(std::move(request), std::move(onRecv));
-    if (result.Data && result.Data->ImageResult) {
+
+    const bool isImage = result.Data && result.Data->ImageResult;
+    if (isImage) {
+        // The service is still making the image. Ask once a second until it's ready or has failed.
         const std::string taskId = result.Data->ImageResult->TaskId;
-        std::optional<Result> drawn;
-        while (!drawn) {
+        std::optional<Result> imageResult;
+        while (!imageResult) {
             co_await engine::Seconds(1);
-            drawn = co_await _handler->CheckDrawTask(taskId);
+            imageResult = co_await _handler->CheckDrawTask(taskId);
         }
-        result = std::move(*drawn);
+        result = std::move(*imageResult);
     }
     Report(result);
 }

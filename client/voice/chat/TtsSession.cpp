@@ -13,6 +13,7 @@ constexpr SessionWords SpeechWords = {.session = "TtsSession",
                                       .idle = "tts",
                                       .notStarted = "not stopped"};
 
+/// The punctuation marks at which a text is split.
 constexpr std::string_view Delimiters[] = {"。", "，", "；", "！", "？"};
 
 /// Removes white space from both ends, including the wide spaces of Chinese texts.
@@ -46,25 +47,36 @@ void TtsSession::Tts(const std::string& text, Protocol::TtsPronouncer pronouncer
 
 std::vector<std::string> TtsSession::SplitText(const std::string& text, bool streaming) {
     if (!streaming) return {text};
-    std::string marked = text;
-    for (const std::string_view mark : Delimiters) marked = engine::ReplaceAll(marked, mark, Delimiters[0]);
-    std::vector<std::string> pieces = engine::Split(marked, Delimiters[0]);
+
+    // Replace all delimiters by the first one, because Split() takes only one.
+    const std::string_view separator = Delimiters[0];
+    std::string separated = text;
+    for (const std::string_view delimiter : Delimiters)
+        separated = engine::ReplaceAll(separated, delimiter, separator);
+    std::vector<std::string> pieces = engine::Split(separated, separator);
     std::erase(pieces, "");
     return pieces;
 }
 
 engine::Task<> TtsSession::DoTts(std::vector<std::string> pieces, Core::TtsRequest how) {
-    if (pieces.empty()) Report({Protocol::TtsResult{.Index = -1}, {}});
+    // Report an end even if there is nothing to say.
+    if (pieces.empty()) Report({.Data = Protocol::TtsResult{.Data = {}, .Index = -1}, .Error = {}});
+
     for (size_t i = 0; i < pieces.size(); ++i) {
-        const auto count = static_cast<int32_t>(i) + 1;
-        Protocol::TtsResult result{.Index = i + 1 == pieces.size() ? -count : count};
-        const std::string piece(TrimAll(pieces[i]));
+        const bool isLast = i + 1 == pieces.size();
+        const int32_t number = static_cast<int32_t>(i) + 1;
+        // A negative number marks the last piece.
+        Protocol::TtsResult result{.Data = {}, .Index = isLast ? -number : number};
+
         // If a piece fails, report it without sound and go on with the next one.
-        result.Data = (co_await _handler->Tts(piece, how)).Data.value_or("");
-        Report({std::move(result), {}});
+        const std::string piece(TrimAll(pieces[i]));
+        auto speech = co_await _handler->Tts(piece, how);
+        if (speech.Data) result.Data = std::move(*speech.Data);
+        Report({.Data = std::move(result), .Error = {}});
+
         // Wait for the next frame before the next piece. If a listener has stopped the session, this task
         // ends here.
-        if (i + 1 < pieces.size()) co_await engine::NextFrame();
+        if (!isLast) co_await engine::NextFrame();
     }
 }
 

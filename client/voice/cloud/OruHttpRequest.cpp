@@ -18,6 +18,22 @@ std::string UriEncode(std::string_view text, bool encodeSlash) {
     return NetUtils::TelvoAuthenticationUriEncode(text, encodeSlash);
 }
 
+/// Returns the query as it's signed: encoded, and sorted by name.
+std::string CanonicalQuery(const OruHttpRequest::Texts& querys) {
+    // Sort before joining names and values: "a" comes before "a-b", but "a=" comes after "a-b=".
+    std::vector<std::pair<std::string, std::string>> sorted;
+    for (const auto& [name, value] : querys) {
+        // A signature can't cover itself.
+        if (name == "authorization") continue;
+        sorted.emplace_back(UriEncode(name, /*encodeSlash=*/false), UriEncode(value, /*encodeSlash=*/true));
+    }
+    std::ranges::sort(sorted);
+
+    std::vector<std::string> pairs;
+    for (const auto& [name, value] : sorted) pairs.push_back(name + "=" + value);
+    return engine::Join(pairs, "&");
+}
+
 }  // namespace
 
 std::string OruHttpRequest::ParseQueryString(const Texts& querys) {
@@ -37,15 +53,19 @@ engine::HttpCall OruHttpRequest::ToHttpCall(std::string url, int timeout) const 
                           .timeout = std::chrono::seconds(timeout),
                           .secureOnly = true};
     call.headers.Set("Content-Type", ContentType());
-    if (BodyType == BodyFormat::Formed) {
-        std::vector<std::string> pairs;
-        for (const auto& [name, value] : Bodys.Members())
-            pairs.push_back(name + "=" + UriEncode(value.ToString(), false));
-        call.body = engine::Join(pairs, "&");
-    } else {
-        call.body = (BodyType == BodyFormat::Json ? Bodys : Bodys.At(BodyFormatJsonRawKey)).Write();
-    }
+    call.body = BodyText();
     return call;
+}
+
+std::string OruHttpRequest::BodyText() const {
+    if (BodyType == BodyFormat::Json) return Bodys.Write();
+    // Here, one member of `Bodys` is the whole body.
+    if (BodyType == BodyFormat::JsonRaw) return Bodys.At(BodyFormatJsonRawKey).Write();
+
+    std::vector<std::string> pairs;
+    for (const auto& [name, value] : Bodys.Members())
+        pairs.push_back(name + "=" + UriEncode(value.ToString(), /*encodeSlash=*/false));
+    return engine::Join(pairs, "&");
 }
 
 engine::HttpCall OruHttpRequest::GenerateSpeechRequest(int timeout) const { return ToHttpCall(Uri, timeout); }
@@ -70,18 +90,12 @@ engine::HttpCall OruHttpRequest::GenerateCloudRequest(const std::string& ak, con
 std::string OruHttpRequest::CanonicalRequest() const {
     const auto url = engine::Url::Parse(Uri);
     if (!url) throw engine::InvalidArgumentError("Only an absolute address can be signed");
-    // Sort before joining names and values: "a" comes before "a-b", but "a=" comes after "a-b=".
-    std::vector<std::pair<std::string, std::string>> sorted;
-    for (const auto& [name, value] : Querys) {
-        if (name != "authorization") sorted.emplace_back(UriEncode(name, false), UriEncode(value, true));
-    }
-    std::ranges::sort(sorted);
-    std::vector<std::string> pairs;
-    for (const auto& [name, value] : sorted) pairs.push_back(name + "=" + value);
-    return engine::Join(
-        {Method, UriEncode(url->path, false), engine::Join(pairs, "&"),
-         "content-type:" + UriEncode(ContentType(), true), "host:" + UriEncode(url->Authority(), false)},
-        "\n");
+
+    const std::string query = CanonicalQuery(Querys);
+    const std::string path = UriEncode(url->path, /*encodeSlash=*/false);
+    const std::string contentType = "content-type:" + UriEncode(ContentType(), /*encodeSlash=*/true);
+    const std::string host = "host:" + UriEncode(url->Authority(), /*encodeSlash=*/false);
+    return engine::Join({Method, path, query, contentType, host}, "\n");
 }
 
 }  // namespace LOM::Moxel

@@ -46,6 +46,7 @@ struct OruHttpRequest {
 private:
     const char* ContentType() const;
     engine::HttpCall ToHttpCall(std::string url, int timeout) const;
+    std::string BodyText() const;
 };
 
 }  // namespace LOM::Moxel

@@ -30,21 +30,47 @@ bool OruServiceBase::NeetAuth() const {
 
 engine::Task<> OruServiceBase::Authorise(bool speech) {
     if (!NeetAuth()) co_return;
-    const JsonData answer = co_await OpenApiFetchToken(speech);
-    if (!answer.IsNone()) {
-        // Stop using the token a second before it expires.
-        constexpr int64_t Year = 365 * 24 * 3600;
-        const int64_t lifetime = std::clamp<int64_t>(answer.At("expires_in").ToLong(), 0, Year);
-        ExpireAt = UtcMilliseconds() + (lifetime - 1) * 1000;
-        const std::vector<std::string> scopes = engine::Split(answer.GetValue("scope", ""), " ");
-        if (speech || std::ranges::find(scopes, OruScope) != scopes.end()) {
-            IsDev = true;
-            Token = answer.At("access_token").ToString();
-        }
-    }
+    const JsonData response = co_await OpenApiFetchToken(speech);
+    if (!response.IsNone()) StoreToken(response, speech);
     HasDoneAuthoried = true;
 }
 
+/// Stores when the token in `response` expires, and the token itself if the service accepts it.
+void OruServiceBase::StoreToken(const JsonData& response, bool speech) {
+    // Stop using the token a second before it expires.
+    constexpr int64_t Year = 365 * 24 * 3600;
+    const int64_t lifetime = std::clamp<int64_t>(response.At("expires_in").ToLong(), 0, Year);
+    ExpireAt = UtcMilliseconds() + (lifetime - 1) * 1000;
+
+    const std::vector<std::string> scopes = engine::Split(response.GetValue("scope", ""), " ");
+    // The speech services accept a token with any scope.
+    const bool isAccepted = speech || std::ranges::find(scopes, OruScope) != scopes.end();
+    if (!isAccepted) return;
+    // From now on, requests use the token instead of a signature.
+    IsDev = true;
+    Token = response.At("access_token").ToString();
+}
+
+namespace {
+
+/// Parses the token server's response. Returns null if it contains no token.
+JsonData ReadTokenResponse(const std::string& text, bool speech) {
+    try {
+        JsonData response = JsonData::Parse(text);
+        const bool hasToken = response.GetValue("access_token") && response.GetValue("expires_in");
+        if (hasToken) return response;
+        // Only the speech services need a token. Requests to other services can be signed instead.
+        if (speech)
+            engine::LogError("Failed to request token. {0}", response.GetValue("error_description", ""));
+    } catch (const engine::JsonError&) {
+        engine::LogError("Failed to request token. Can't parse the response");
+    }
+    return JsonData();
+}
+
+}  // namespace
+
+/// Requests a token. Returns the server's response, or null if it contains no token.
 engine::Task<JsonData> OruServiceBase::OpenApiFetchToken(bool speech) {
     const std::string query = OruHttpRequest::ParseQueryString({{"grant_type", "client_credentials"},
                                                                 {"client_id", m_account.ApiKey},
@@ -52,20 +78,11 @@ engine::Task<JsonData> OruServiceBase::OpenApiFetchToken(bool speech) {
     const auto request = engine::HttpRequest::Send(
         {.url = m_account.tokenServer + "/oauth/2.0/token?" + query, .secureOnly = true});
     co_await request;
-    JsonData answer;
     if (!request->Answer().Succeeded()) {
         engine::LogWarning("{0}", request->Answer().error);
-        co_return answer;
+        co_return JsonData();
     }
-    try {
-        answer = JsonData::Parse(request->Answer().body);
-        if (answer.GetValue("access_token") && answer.GetValue("expires_in")) co_return answer;
-        if (speech)
-            engine::LogError("Failed to request token. {0}", answer.GetValue("error_description", ""));
-    } catch (const engine::JsonError&) {
-        engine::LogError("Failed to request token. Can't parse the response");
-    }
-    co_return JsonData();
+    co_return ReadTokenResponse(request->Answer().body, speech);
 }
 
 engine::HttpCall OruServiceBase::GenerateWebRequest(OruHttpRequest& request) {
@@ -97,6 +114,7 @@ engine::HttpCall Base::GenerateWebRequest(OruHttpRequest& request) {
 }
 
 std::string Base::Cuid() const {
+    // The token's MD5 hash in pairs of digits, as in "0F-A2-...".
     const std::string digits = engine::ToUpper(engine::ToHex(engine::Md5(Token)));
     std::string cuid = digits.substr(0, 2);
     for (size_t i = 2; i < digits.size(); i += 2) cuid += "-" + digits.substr(i, 2);

@@ -48,8 +48,10 @@ protected:
 
 private:
     bool NeetAuth() const;
+    void StoreToken(const engine::JsonData& response, bool speech);
     engine::Task<engine::JsonData> OpenApiFetchToken(bool speech);
 
+    /// Whether a token was requested, even if the server hasn't issued a suitable one.
     bool HasDoneAuthoried = false;
     /// Time when the token expires, in milliseconds since 1970 UTC.
     int64_t ExpireAt;

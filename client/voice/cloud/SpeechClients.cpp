@@ -9,6 +9,8 @@ using engine::JsonData;
 
 namespace {
 
+/// Adds the caller's options to the request. They replace fields that are set already, but not those that are
+/// set later.
 void AddOptions(JsonData& body, const JsonData& options) {
     for (const auto& [name, value] : options.Members()) body[name] = value;
 }
@@ -29,26 +31,27 @@ OruHttpRequest ASR::DefaultRequest(const char* path) const {
 }
 
 engine::Task<> ASR::Recognize(std::string data, std::string format, int32_t rate, JsonData options) {
-    return RecognizeAt("/server_api", std::move(data), std::move(format), rate, {}, std::move(options));
+    return RecognizeAt("/server_api", {std::move(data), std::move(format), rate}, /*devPid=*/{},
+                       std::move(options));
 }
 
 engine::Task<> ASR::RecognizePro(std::string data, std::string format, int32_t rate, int32_t devPid,
                                  JsonData options) {
-    return RecognizeAt("/pro_api", std::move(data), std::move(format), rate, devPid, std::move(options));
+    return RecognizeAt("/pro_api", {std::move(data), std::move(format), rate}, devPid, std::move(options));
 }
 
-engine::Task<> ASR::RecognizeAt(const char* path, std::string data, std::string format, int32_t rate,
-                                std::optional<int32_t> devPid, JsonData options) {
+engine::Task<> ASR::RecognizeAt(const char* path, Recording recording, std::optional<int32_t> devPid,
+                                JsonData options) {
     co_await DoAuthorization();
     OruHttpRequest request = DefaultRequest(path);
     JsonData& body = request.Bodys;
-    body["format"] = format;
-    body["rate"] = rate;
+    body["format"] = recording.format;
+    body["rate"] = recording.rate;
     AddOptions(body, options);
     SetDefault(body, "cuid", Cuid());
     SetDefault(body, "channel", 1);
-    body["len"] = data.size();
-    body["speech"] = engine::ToBase64(data);
+    body["len"] = recording.data.size();
+    body["speech"] = engine::ToBase64(recording.data);
     body["token"] = Token;
     if (devPid) body["dev_pid"] = *devPid;
     co_await PostAction(std::move(request));
@@ -86,24 +89,23 @@ engine::Task<> TTS::Synthesis(std::string text, JsonData options) {
     co_await PostAction(std::move(request));
 }
 
+namespace {
+
+/// Error code if there was no response, or none that can be used.
+constexpr int32_t NoAnswer = -1;
+
+}  // namespace
+
 engine::Task<> TTS::PostAction(OruHttpRequest request) {
-    constexpr int32_t NoAnswer = -1;
     const engine::HttpAnswer answer = co_await SendRequet(std::move(request));
+    // The content type without parameters such as "charset".
     const std::string type = engine::ToLower(engine::Split(answer.headers["Content-Type"], ";").front());
     if (type == "application/json") {
-        try {
-            const JsonData json = JsonData::Parse(answer.body);
-            ErrorCode = json.At("err_no").AsInt();
-            ErrorMsg = json.GetValue("err_msg", "");
-            Sn = json.GetValue("sn", Sn);
-            Idx = json.GetValue("idx", Idx);
-        } catch (const engine::JsonError&) {
-            ErrorCode = NoAnswer;
-            ErrorMsg = "Can't parse the response";
-            engine::LogError("{0}", ErrorMsg);
-        }
+        // The service responds with JSON instead of sound if it refuses a request.
+        StoreRefusal(answer.body);
     } else if (!answer.Succeeded()) {
-        ErrorCode = answer.status == 0 ? NoAnswer : static_cast<int32_t>(answer.status);
+        const bool hasResponse = answer.status != 0;
+        ErrorCode = hasResponse ? static_cast<int32_t>(answer.status) : NoAnswer;
         ErrorMsg = answer.error;
     } else if (type.starts_with("text/")) {
         ErrorCode = NoAnswer;
@@ -111,6 +113,21 @@ engine::Task<> TTS::PostAction(OruHttpRequest request) {
     } else {
         ErrorCode = 0;
         Data = answer.body;
+    }
+}
+
+/// Stores why the service has refused the request.
+void TTS::StoreRefusal(const std::string& response) {
+    try {
+        const JsonData json = JsonData::Parse(response);
+        ErrorCode = json.At("err_no").AsInt();
+        ErrorMsg = json.GetValue("err_msg", "");
+        Sn = json.GetValue("sn", Sn);
+        Idx = json.GetValue("idx", Idx);
+    } catch (const engine::JsonError&) {
+        ErrorCode = NoAnswer;
+        ErrorMsg = "Can't parse the response";
+        engine::LogError("{0}", ErrorMsg);
     }
 }
 

@@ -28,8 +28,13 @@ public:
                                 engine::JsonData options);
 
 private:
-    engine::Task<> RecognizeAt(const char* path, std::string data, std::string format, int32_t rate,
-                               std::optional<int32_t> devPid, engine::JsonData options);
+    struct Recording {
+        std::string data, format;
+        int32_t rate;
+    };
+
+    engine::Task<> RecognizeAt(const char* path, Recording recording, std::optional<int32_t> devPid,
+                               engine::JsonData options);
     OruHttpRequest DefaultRequest(const char* path) const;
 };
 
@@ -50,6 +55,9 @@ public:
 
 protected:
     engine::Task<> PostAction(OruHttpRequest request) override;
+
+private:
+    void StoreRefusal(const std::string& response);
 };
 
 }  // namespace LOM::Moxel

@@ -30,19 +30,26 @@ void VoiceExpression::SetBlendShapeValues(std::shared_ptr<const BlendShapesData>
     m_playing = StartTask(Play(std::move(data)));
 }
 
+/// Plays the sentence's sound, and moves the face along with it.
 engine::Task<> VoiceExpression::Play(std::shared_ptr<const BlendShapesData> data) {
     m_source->Stop();
     m_source->SetClip(data->AudioClipMV);
     if (data->AudioClipMV) m_source->Play();
+
     // Without frames, reset the face: the previous sentence may have stopped in the middle of a word.
     if (data->Length() == 0) ResetBlendShape();
-    const double start = engine::Now();
+
+    const double startTime = engine::Now();
     size_t frame = 0;
     while (frame < data->Length()) {
+        // The sentence has weights from 0 to 1, but the meshes expect percent.
         for (const auto& [shape, weight] : data->BsValues[frame])
             SetShapeWeight(static_cast<size_t>(shape), weight * 100);
         co_await Ivra::CoroWaitManager::WaitForEndOfFrame();
-        frame = static_cast<size_t>(std::nearbyint((engine::Now() - start) / data->BsGap));
+
+        // Choose the frame by the time, so that the face keeps up with the sound even if some are skipped.
+        const double elapsed = engine::Now() - startTime;
+        frame = static_cast<size_t>(std::nearbyint(elapsed / data->BsGap));
     }
     Smile();
 }

@@ -20,12 +20,12 @@ constexpr size_t LargestMessage = 4 << 20;
 }  // namespace
 
 WebSocketLink::WebSocketLink(std::string url) : m_uri(std::move(url)) {
-    Ivra::UpdateManager::GetInstance().AddCallBack({m_life, [this] {
-                                                        // Keep this object alive: a listener may release the
-                                                        // last reference to it.
-                                                        const auto self = weak_from_this().lock();
-                                                        Update();
-                                                    }});
+    const auto onFrame = [this] {
+        // Keep this object alive: a listener may release the last reference to it.
+        const auto self = weak_from_this().lock();
+        Update();
+    };
+    Ivra::UpdateManager::GetInstance().AddCallBack({m_callbackOwner, onFrame});
 }
 
 bool WebSocketLink::IsNetworkReachability() {
@@ -39,7 +39,7 @@ bool WebSocketLink::Connect() {
     m_opening = nullptr;
     m_part = nullptr;
     m_client = nullptr;
-    m_waiting.clear();
+    m_unsentMessages.clear();
     m_result.clear();
     if (!IsNetworkReachability()) return false;
     m_client = std::make_unique<engine::WebSocket>();
@@ -48,7 +48,8 @@ bool WebSocketLink::Connect() {
 }
 
 bool WebSocketLink::Reconnection() {
-    if (m_opening || State() == SocketState::Open) return true;
+    const bool isConnected = State() == SocketState::Open;
+    if (m_opening || isConnected) return true;
     engine::LogWarning("{0}重连！！！！！{1}", m_uri, m_client ? engine::EnumName(State()) : "");
     return Connect();
 }
@@ -56,7 +57,7 @@ bool WebSocketLink::Reconnection() {
 void WebSocketLink::SendRequest(std::string text) {
     if (!Reconnection()) return;
     if (m_opening)
-        m_waiting.push_back(std::move(text));
+        m_unsentMessages.push_back(std::move(text));
     else
         m_client->SendText(std::move(text));
 }
@@ -84,32 +85,49 @@ void WebSocketLink::OnConnectionFailed(const std::string& error) {
 void WebSocketLink::Update() {
     if (m_opening) {
         if (m_opening->KeepWaiting()) return;
+
+        // The attempt to open the connection has ended. Send the messages that have waited for this.
         const auto opened = std::exchange(m_opening, nullptr);
         if (!opened->Error().empty()) {
             engine::LogError("网络地址URL:{0}", m_uri);
-            return OnConnectionFailed(opened->Error());
+            OnConnectionFailed(opened->Error());
+            return;
         }
-        for (std::string& text : std::exchange(m_waiting, {})) m_client->SendText(std::move(text));
+        for (std::string& text : std::exchange(m_unsentMessages, {})) m_client->SendText(std::move(text));
     }
     Receive();
 }
 
+/// Handles the messages that have arrived, for up to `MaxReadTime`.
 void WebSocketLink::Receive() {
     const auto end = std::chrono::steady_clock::now() + MaxReadTime;
+    // Ask in each round: ParseResult() may close the connection or begin to open a new one.
     while (State() == SocketState::Open && !m_opening) {
         if (!m_part) m_part = m_client->Receive(LargestMessage);
         if (m_part->KeepWaiting()) return;
+
         const auto part = std::exchange(m_part, nullptr);
         if (!part->Error().empty()) return OnConnectionFailed(part->Error());
         m_result += part->bytes;
         if (m_result.size() > LargestMessage) return OnConnectionFailed("The message is too long");
-        if (!part->last || m_result.empty()) continue;
-        try {
-            ParseResult(std::exchange(m_result, {}));
-        } catch (const std::exception& error) {
-            return OnConnectionFailed(error.what());
-        }
-        if (std::chrono::steady_clock::now() >= end) return;
+        const bool isComplete = part->last && !m_result.empty();
+        if (!isComplete) continue;
+
+        const bool isHandled = HandleMessage();
+        if (!isHandled || std::chrono::steady_clock::now() >= end) return;
+    }
+}
+
+/// Handles the complete message in `m_result`. If that fails, drops the connection and returns false.
+bool WebSocketLink::HandleMessage() {
+    // Empty `m_result` first, so that it's ready for the next message.
+    const std::string message = std::exchange(m_result, {});
+    try {
+        ParseResult(message);
+        return true;
+    } catch (const std::exception& error) {
+        OnConnectionFailed(error.what());
+        return false;
     }
 }
 

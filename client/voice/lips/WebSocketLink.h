@@ -40,15 +40,20 @@ protected:
     virtual void OnConnectionFailed(const std::string& error);
 
 private:
+    /// Returns whether the device is online. Logs it if not.
     static bool IsNetworkReachability();
     void Receive();
+    bool HandleMessage();
 
     const std::string m_uri;
-    const std::shared_ptr<char> m_life = std::make_shared<char>();
+    /// Owner of the callback that calls Update(). The callback is removed when this object is destroyed.
+    const std::shared_ptr<char> m_callbackOwner = std::make_shared<char>();
     std::unique_ptr<engine::WebSocket> m_client;
     /// Set while the connection is being opened, otherwise null.
     std::shared_ptr<engine::SocketStep> m_opening;
-    std::vector<std::string> m_waiting;
+    /// Messages to send as soon as the connection is open.
+    std::vector<std::string> m_unsentMessages;
+    /// The next part of a message, for which this object waits. Null if none was requested yet.
     std::shared_ptr<engine::SocketPart> m_part;
     /// The part of the current message that has already arrived.
     std::string m_result;

@@ -15,12 +15,13 @@ using engine::SocketState;
 
 namespace {
 
+/// Seconds between two heartbeats, and the longest time between two attempts to connect.
 constexpr double HeartBeat = 10, LongestPause = 30;
 /// Maximum number of sentences in the cache. A minute of speech takes 4 MB.
 constexpr size_t MaxSentences = 30;
 
 /// Returns a message for the service. Leaves out `render` and `body` if they're null. The body is sent as
-/// JSON inside a string.
+/// JSON inside a string. Several messages have the same `id`, because responses don't refer to it.
 std::string Message(const char* id, const char* action, const char* render, const JsonData& body) {
     JsonData message;
     message["requestId"] = id;
@@ -37,15 +38,17 @@ std::string ConnectMessage(const std::string& appId, const std::string& appKey) 
     return Message("request id", "CONNECT", "arkit", body);
 }
 
+/// Returns the key of a sentence in the cache.
 std::string KeyOf(const std::string& text, const std::string& gender) { return text + "_" + gender; }
 
 }  // namespace
 
 WebSocketOfVTA::WebSocketOfVTA(const std::string& server, const std::string& appId, const std::string& appKey)
     : WebSocketLink(server + "/digitalhuman-ws"),
-      m_authBuffer(ConnectMessage(appId, appKey)),
-      m_heartBeatBuffer(Message("12313231131", "HEART_BEAT", nullptr, {})),
-      m_timekeeping(engine::Now() - HeartBeat) {}
+      m_loginMessage(ConnectMessage(appId, appKey)),
+      m_heartBeatMessage(Message(/*id=*/"12313231131", "HEART_BEAT", /*render=*/nullptr, /*body=*/{})),
+      // Due at once, so that the first Update() connects.
+      m_lastHeartBeat(engine::Now() - HeartBeat) {}
 
 WebSocketOfVTA::WebSocketOfVTA(const Telvo::Zuzi::QEL::Deployment& deployment)
     : WebSocketOfVTA("wss://" + deployment.lipSyncHost, deployment.lipSyncAppId, deployment.lipSyncAppKey) {}
@@ -53,8 +56,9 @@ WebSocketOfVTA::WebSocketOfVTA(const Telvo::Zuzi::QEL::Deployment& deployment)
 // ---- The connection
 
 void WebSocketOfVTA::GiveUpRequests() {
-    for (const Request& lost : std::exchange(m_requests, {})) lost.answer(nullptr);
-    m_answer(nullptr);
+    for (const Request& request : std::exchange(m_requests, {})) request.answer(/*sentence=*/nullptr);
+    // The request whose sentence is arriving isn't in the list any more.
+    m_answer(/*sentence=*/nullptr);
     m_receiving = nullptr;
 }
 
@@ -67,7 +71,7 @@ bool WebSocketOfVTA::Connect() {
     GiveUpRequests();
     if (!WebSocketLink::Connect()) return false;
     m_connectTime = engine::Now();
-    SendRequest(m_authBuffer);
+    SendRequest(m_loginMessage);
     return true;
 }
 
@@ -76,22 +80,31 @@ void WebSocketOfVTA::Update() {
     WebSocketLink::Update();
 }
 
+/// Sends a heartbeat if one is due. If the connection is lost, opens it again, after longer and longer
+/// pauses.
 void WebSocketOfVTA::SendHeartBeat() {
     const double now = engine::Now();
-    if (now - m_timekeeping < HeartBeat || State() == SocketState::Connecting) return;
+    const bool isTooEarly = now - m_lastHeartBeat < HeartBeat;
+    if (isTooEarly || State() == SocketState::Connecting) return;
+
     if (State() == SocketState::Open) {
-        if (now - m_connectTime < HeartBeat) return;
-        m_timekeeping = now;
-        SendRequest(m_heartBeatBuffer);
+        // `m_lastHeartBeat` may be from an earlier connection. A new one also waits before its first
+        // heartbeat.
+        const bool isNewConnection = now - m_connectTime < HeartBeat;
+        if (isNewConnection) return;
+        m_lastHeartBeat = now;
+        SendRequest(m_heartBeatMessage);
     } else if (now >= m_retryTime) {
         m_retryTime = now + m_retryPause;
         m_retryPause = std::min(m_retryPause * 2, LongestPause);
-        engine::LogInfo("VTA是否保持连接：{0}", Reconnection());
+        const bool isOnline = Reconnection();
+        engine::LogInfo("VTA是否保持连接：{0}", isOnline);
     }
 }
 
 // ---- Requests
 
+/// Returns the number of the voice that the service uses for `gender`.
 int32_t WebSocketOfVTA::SetGender(Ivra::GenderType gender) {
     return gender == Ivra::GenderType::Female ? 4117 : 106;
 }
@@ -106,37 +119,48 @@ engine::AwaitableCallback<WebSocketOfVTA::Sentence> WebSocketOfVTA::Send(const s
                                                                          Ivra::GenderType gender) {
     const engine::AwaitableCallback<Sentence> answer;
     if (!Reconnection()) {
-        answer(nullptr);
+        answer(/*sentence=*/nullptr);
         return answer;
     }
-    const std::string& tag = AboutGender::GenderTag.at(static_cast<size_t>(gender));
-    const std::string key = KeyOf(text, tag);
-    if (const auto known = std::ranges::find(m_voiceData, key, &CacheEntry::first);
-        known != m_voiceData.end()) {
-        const Sentence sentence = known->second;
-        AddToCache(key, sentence);
-        answer(sentence);
-        LasthAction.Raise(sentence);
+
+    const std::string& genderTag = AboutGender::GenderTag.at(static_cast<size_t>(gender));
+    const std::string key = KeyOf(text, genderTag);
+    if (const Sentence cached = UseCached(key)) {
+        answer(cached);
+        LasthAction.Raise(cached);
         return answer;
     }
+
     JsonData body;
     body["text"] = text;
     body["per"] = SetGender(gender);
     engine::LogInfo("VTA输入的信息：***");
-    m_requests.push_back({text, tag, answer});
+    m_requests.push_back({text, genderTag, answer});
     SendRequest(Message("request id", "TEXT_RENDER", "blendshape", body));
     return answer;
 }
 
+/// Returns a sentence from the cache, and marks it as the one that was used last. Returns null if the cache
+/// doesn't have it.
+WebSocketOfVTA::Sentence WebSocketOfVTA::UseCached(const std::string& key) {
+    const auto found = std::ranges::find(m_cache, key, &CacheEntry::first);
+    if (found == m_cache.end()) return nullptr;
+    const Sentence sentence = found->second;
+    AddToCache(key, sentence);
+    return sentence;
+}
+
+/// Adds a sentence, or moves it to the end if it's in the cache. If the cache is full, drops the sentence
+/// that wasn't used for the longest time.
 void WebSocketOfVTA::AddToCache(const std::string& key, const Sentence& sentence) {
-    std::erase_if(m_voiceData, [&](const CacheEntry& entry) { return entry.first == key; });
-    if (m_voiceData.size() == MaxSentences) m_voiceData.pop_front();
-    m_voiceData.emplace_back(key, sentence);
+    std::erase_if(m_cache, [&](const CacheEntry& entry) { return entry.first == key; });
+    if (m_cache.size() == MaxSentences) m_cache.pop_front();
+    m_cache.emplace_back(key, sentence);
 }
 
 WebSocketOfVTA::Sentence WebSocketOfVTA::operator[](const std::string& key) const {
-    const auto found = std::ranges::find(m_voiceData, key, &CacheEntry::first);
-    if (found != m_voiceData.end()) return found->second;
+    const auto found = std::ranges::find(m_cache, key, &CacheEntry::first);
+    if (found != m_cache.end()) return found->second;
     engine::LogInfo("***不存在!");
     return nullptr;
 }
@@ -147,31 +171,27 @@ void WebSocketOfVTA::ParseResult(const std::string& message) {
     const JsonData result = JsonData::Parse(message);
     const std::string& action = result.At("action").AsText();
     if (action == "CONNECT") {
-        m_timekeeping = engine::Now();
+        // The response to the login. The next heartbeat is due `HeartBeat` seconds from now.
+        m_lastHeartBeat = engine::Now();
         m_retryPause = 1;
-        if (const JsonData* outcome = result.GetValue("message"))
-            AuthAction.Raise(outcome->ToString() == "success");
+        const JsonData* outcome = result.GetValue("message");
+        if (outcome) AuthAction.Raise(outcome->ToString() == "success");
     } else if (action == "DOWN_SUBTITLE") {
-        BeginSentence(JsonData::Parse(result.At("body").AsText()).At("content").AsText());
+        // The text of the next sentence. Its frames follow.
+        const JsonData body = JsonData::Parse(result.At("body").AsText());
+        BeginSentence(body.At("content").AsText());
     } else if (action == "THREEJS") {
+        // A frame of the sentence: the face and a piece of the sound.
         HandleFrame(JsonData::Parse(result.At("body").AsText()));
     }
 }
 
 void WebSocketOfVTA::BeginSentence(const std::string& content) {
-    // If the previous sentence is still incomplete, its request gets null.
-    m_answer(nullptr);
-    // Find the request for this sentence. The service answers in the order of the requests, so it has skipped
-    // all requests before this one. If no request has the same text, the service has changed the wording, and
-    // the sentence belongs to the oldest request.
-    if (std::ranges::count(m_requests, content, &Request::text) > 0) {
-        for (; m_requests.front().text != content; m_requests.pop_front()) m_requests.front().answer(nullptr);
-    }
-    Request request{content, AboutGender::GenderTag.front(), {}};
-    if (!m_requests.empty()) {
-        request = std::move(m_requests.front());
-        m_requests.pop_front();
-    }
+    // If the previous sentence is still incomplete, its request gets null. Otherwise the request already has
+    // its sentence, and this call has no effect.
+    m_answer(/*sentence=*/nullptr);
+
+    const Request request = TakeRequest(content);
     m_receiving = nullptr;
     m_content = content;
     m_contentKey = KeyOf(content, request.gender);
@@ -179,14 +199,38 @@ void WebSocketOfVTA::BeginSentence(const std::string& content) {
     DownSubtitleAction.Raise(m_content);
 }
 
+/// Removes the request for the sentence `content` from the list, and returns it.
+WebSocketOfVTA::Request WebSocketOfVTA::TakeRequest(const std::string& content) {
+    // The service answers in the order of the requests, so it has skipped all requests before this one. If no
+    // request has the same text, the service has changed the wording, and the sentence belongs to the oldest
+    // request.
+    const bool hasSameText = std::ranges::count(m_requests, content, &Request::text) > 0;
+    if (hasSameText) {
+        while (m_requests.front().text != content) {
+            m_requests.front().answer(/*sentence=*/nullptr);
+            m_requests.pop_front();
+        }
+    }
+
+    // If the service sends a sentence that nobody has requested, use the default gender for its key.
+    if (m_requests.empty()) return {.text = content, .gender = AboutGender::GenderTag.front(), .answer = {}};
+    Request request = std::move(m_requests.front());
+    m_requests.pop_front();
+    return request;
+}
+
 void WebSocketOfVTA::HandleFrame(const JsonData& body) {
-    if (body.GetValue("initial", false)) {
-        m_receiving = std::make_shared<BlendShapesData>(m_content, body.GetValue("frame_size", int64_t{0}));
+    const bool isFirst = body.GetValue("initial", false);
+    if (isFirst) {
+        const auto frameCount = body.GetValue("frame_size", int64_t{0});
+        m_receiving = std::make_shared<BlendShapesData>(m_content, frameCount);
         InitialAction.Raise();
     }
     if (!m_receiving) return;
     m_receiving->AddFrame(body.At("frame").At("animation").At("agent"));
-    if (!body.GetValue("last", false)) return;
+
+    const bool isLast = body.GetValue("last", false);
+    if (!isLast) return;
     m_receiving->MergeVoiceByPCM();
     const Sentence sentence = std::exchange(m_receiving, nullptr);
     AddToCache(m_contentKey, sentence);

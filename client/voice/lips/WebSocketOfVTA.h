@@ -76,22 +76,26 @@ private:
     /// Completes all pending requests with null. Called when their connection is lost or replaced.
     void GiveUpRequests();
     void SendHeartBeat();
+    Sentence UseCached(const std::string& key);
     void AddToCache(const std::string& key, const Sentence& sentence);
     void BeginSentence(const std::string& content);
+    Request TakeRequest(const std::string& content);
     void HandleFrame(const engine::JsonData& body);
 
-    const std::string m_authBuffer, m_heartBeatBuffer;
+    const std::string m_loginMessage, m_heartBeatMessage;
     /// The cached sentences with their keys. The sentence that was used last is at the end.
-    std::deque<CacheEntry> m_voiceData;
+    std::deque<CacheEntry> m_cache;
     /// The requests whose sentences haven't begun to arrive.
     std::deque<Request> m_requests;
     /// The sentence whose frames are arriving; null if there is none.
     std::shared_ptr<BlendShapesData> m_receiving;
+    /// Text of the sentence that the service announced last, and its key in the cache.
     std::string m_content, m_contentKey;
+    /// Callback of the request for that sentence. Only its first call counts.
     engine::AwaitableCallback<Sentence> m_answer;
-    /// Times in seconds of game time. `m_timekeeping`: when the last heartbeat was sent, or when the service
-    /// last answered the login, whichever was later. `m_connectTime`: when Connect() last ran.
-    double m_timekeeping, m_connectTime = 0;
+    /// Times in seconds of game time. `m_lastHeartBeat`: when the last heartbeat was sent, or when the
+    /// service last answered the login, whichever was later. `m_connectTime`: when Connect() last ran.
+    double m_lastHeartBeat, m_connectTime = 0;
     /// `m_retryTime`: when to connect again, in seconds of game time. `m_retryPause`: seconds between that
     /// attempt and the next one.
     double m_retryTime = 0, m_retryPause = 1;

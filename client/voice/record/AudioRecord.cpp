@@ -19,81 +19,110 @@ constexpr double RetryInterval = 1;
 }  // namespace
 
 bool AudioRecord::StartRecord() {
-    if (_mic && !_stopping) return false;
-    _starting = true;
+    const bool isRecording = _mic && !m_mustClose;
+    if (isRecording) return false;
+    m_mustOpen = true;
     return true;
 }
 
 void AudioRecord::StopRecord() {
-    if (_mic || _starting) _stopping = true;
-    // If the microphone delivers nothing, ReadSamples() sets `_starting` to open it again. Cancel that.
-    if (_mic) _starting = false;
+    if (_mic || m_mustOpen) m_mustClose = true;
+    // If the microphone delivers nothing, ReadSamples() sets `m_mustOpen` to open it again. Cancel that.
+    if (_mic) m_mustOpen = false;
 }
 
 void AudioRecord::OnFrame() {
     const double now = engine::Now();
     if (_mic) {
-        if (std::exchange(_stopping, false))
+        const bool shouldClose = std::exchange(m_mustClose, false);
+        if (shouldClose)
             Close();
         else
             ReadSamples(now);
-    } else if (_starting && _stopping) {
-        _starting = _stopping = false;
+    } else if (m_mustOpen && m_mustClose) {
+        // The recording was stopped before a microphone could be opened.
+        m_mustOpen = false;
+        m_mustClose = false;
         _retryTime.reset();
-    } else if (_starting && !m_paused && !(_retryTime && now - *_retryTime < RetryInterval)) {
-        Open(now);
+    } else if (m_mustOpen && !m_paused) {
+        const bool hasJustFailed = _retryTime && now - *_retryTime < RetryInterval;
+        if (!hasJustFailed) Open(now);
     }
 }
 
 void AudioRecord::Open(double now) {
-    std::string reason = "There is none, or it may not be used";
     try {
         _mic = OpenDevice();
     } catch (const std::exception& error) {
-        reason = error.what();
-    }
-    if (!_mic) {
-        _retryTime = now;
-        if (!std::exchange(m_reported, true))
-            LoggerUtils::LogWarning("No microphone yet: " + reason, "AudioRecord");
+        OnOpenFailed(now, error.what());
         return;
     }
+    if (_mic)
+        OnOpened(now);
+    else
+        OnOpenFailed(now, "There is none, or it may not be used");
+}
+
+void AudioRecord::OnOpenFailed(double now, const std::string& reason) {
+    _retryTime = now;
+    // The next attempts may fail too. Log only the first one.
+    const bool wasReported = std::exchange(m_reported, true);
+    if (!wasReported) LoggerUtils::LogWarning("No microphone yet: " + reason, "AudioRecord");
+}
+
+void AudioRecord::OnOpened(double now) {
     m_reported = false;
     const engine::AudioClip& clip = *_mic->Clip();
     LoggerUtils::Log(engine::Format("mic sampleRate={0} channels={1} samples={2} length={3}", clip.Rate(),
                                     clip.Channels(), clip.Frames(), clip.Length()),
                      "AudioRecord");
     _samples.resize(clip.Samples().size());
-    _starting = false;
+    m_mustOpen = false;
     _retryTime.reset();
     _lastDataTime = now;
     _lastPos = 0;
+
     _resampler48k.emplace(clip.Rate(), clip.Channels(), SAMPLE_RATE_48K);
     _resampler48k->ResampleData += {this, &AudioRecord::RaiseAudioData};
     AudioStart.Raise();
 }
 
+/// Opens the first microphone. Returns null if there is none, or if the user hasn't given permission.
 std::shared_ptr<engine::Recording> AudioRecord::OpenDevice() {
     _deviceName.clear();
     if (!DeviceInterface::Instance()->HasUserAuthorizedPermission(PermissionType::Microphone)) return nullptr;
     const std::vector<std::string> devices = engine::Microphone::Devices();
     if (devices.empty()) return nullptr;
     _deviceName = devices.front();
-    const int highest = engine::Microphone::RatesOf(_deviceName).highest;
-    const bool slow = highest != 0 && highest < SAMPLE_RATE_48K;
-    return engine::Microphone::Open(_deviceName, true, 1, slow ? highest : SAMPLE_RATE_48K);
+
+    // Record at 48 kHz, or at the highest rate of a microphone that doesn't reach that. A highest rate of 0
+    // means that any rate will do.
+    const int highestRate = engine::Microphone::RatesOf(_deviceName).highest;
+    const bool isBelow48k = highestRate != 0 && highestRate < SAMPLE_RATE_48K;
+    const int rate = isBelow48k ? highestRate : SAMPLE_RATE_48K;
+    return engine::Microphone::Open(_deviceName, /*loop=*/true, /*seconds=*/1, rate);
 }
 
+/// Passes on the sound that has arrived since the last frame.
 void AudioRecord::ReadSamples(double now) {
     const engine::AudioClip& clip = *_mic->Clip();
-    const size_t place = _mic->Running() ? _mic->Position() : _lastPos;
-    if (const size_t frames = (place + clip.Frames() - _lastPos) % clip.Frames()) {
+    const size_t position = _mic->Running() ? _mic->Position() : _lastPos;
+    // The microphone fills the clip again and again, so `position` can be before `_lastPos`.
+    const size_t newFrames = (position + clip.Frames() - _lastPos) % clip.Frames();
+    if (newFrames > 0) {
         _lastDataTime = now;
-        const auto samples = std::span(_samples).first(frames * static_cast<size_t>(clip.Channels()));
-        clip.Read(std::exchange(_lastPos, place), samples);
+        const auto samples = std::span(_samples).first(newFrames * static_cast<size_t>(clip.Channels()));
+        const size_t start = std::exchange(_lastPos, position);
+        clip.Read(start, samples);
         _resampler48k->Offer(samples);
     }
-    if (now - *_lastDataTime >= RetryInterval) _starting = _stopping = true;
+
+    // If the microphone delivers nothing, close it in the next frame, and then open one again.
+    const bool isSilent = now - *_lastDataTime >= RetryInterval;
+    if (isSilent) {
+        m_mustOpen = true;
+        m_mustClose = true;
+    }
 }
 
 void AudioRecord::Close() {
@@ -107,7 +136,8 @@ void AudioRecord::OnPause(bool paused) {
     m_paused = paused;
     if (!paused || !_mic) return;
     // Record again after the pause, unless the recording was about to stop.
-    if (!std::exchange(_stopping, false)) _starting = true;
+    const bool wasStopping = std::exchange(m_mustClose, false);
+    if (!wasStopping) m_mustOpen = true;
     Close();
 }
 

@@ -26,7 +26,7 @@ public:
     bool StartRecord();
     void StopRecord();
     /// Returns whether a recording was requested, but the last attempt to open a microphone has failed.
-    bool IsMissing() const { return _starting && _retryTime; }
+    bool IsMissing() const { return m_mustOpen && _retryTime; }
 
     engine::Event<> AudioStart, AudioStop;
     /// Raised with recorded sound. The data is only valid during the call.
@@ -41,15 +41,19 @@ public:
 
 private:
     void Open(double now);
+    void OnOpened(double now);
+    void OnOpenFailed(double now, const std::string& reason);
     std::shared_ptr<engine::Recording> OpenDevice();
     void ReadSamples(double now);
     void Close();
     void RaiseAudioData(std::span<const uint8_t> data) { AudioData.Raise(data); }
 
+    /// The open microphone; null if there is none.
     std::shared_ptr<engine::Recording> _mic;
     std::string _deviceName;
-    /// Whether to start or stop the recording in the next frame.
-    bool _starting = false, _stopping = false;
+    /// Whether to open or close the microphone in the next frame. If both are true, an open microphone is
+    /// closed and then opened again.
+    bool m_mustOpen = false, m_mustClose = false;
     /// Position up to which the microphone's clip has been read, in frames.
     size_t _lastPos = 0;
     // Times in seconds of game time. `_lastDataTime`: when sound last arrived. `_retryTime`: when the last

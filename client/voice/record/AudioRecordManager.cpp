@@ -10,6 +10,7 @@ using APPFramework::Utility::LoggerUtils;
 
 namespace {
 
+/// Combines sources that can request the microphone, as in `m_requests`.
 constexpr int32_t Bits(auto... sources) { return (static_cast<int32_t>(sources) | ...); }
 
 /// A rule that decides whether the listeners of type `type` get sound or silence. They get sound if `source`
@@ -37,7 +38,7 @@ constexpr PriorityRule PriorityRules[] = {
 
 // ---- Requests and listeners
 
-AudioRecordManager::AudioRecordManager() : _stream(std::make_unique<RingBuf>(SAMPLE_RATE_48K * 4)) {}
+AudioRecordManager::AudioRecordManager() : m_unsent(std::make_unique<RingBuf>(SAMPLE_RATE_48K * 4)) {}
 AudioRecordManager::~AudioRecordManager() = default;
 
 void AudioRecordManager::OnCreated() {
@@ -46,25 +47,25 @@ void AudioRecordManager::OnCreated() {
 }
 
 void AudioRecordManager::OnFrame() {
-    const bool wanted = _recordFlags != 0;
-    if (wanted == _startRecord) return;
-    _startRecord = wanted;
-    if (wanted)
+    const bool isRequested = m_requests != 0;
+    if (isRequested == m_isRecording) return;
+    m_isRecording = isRequested;
+    if (isRequested)
         _record->StartRecord();
     else
         _record->StopRecord();
 }
 
 void AudioRecordManager::StartRecord(RecordSourceType type) {
-    _recordFlags |= Bits(type);
+    m_requests |= Bits(type);
     LoggerUtils::Log(engine::Format("AudioRecordManager StartRecord type={0} flags={1}",
-                                    engine::EnumName(type), _recordFlags));
+                                    engine::EnumName(type), m_requests));
 }
 
 void AudioRecordManager::StopRecord(RecordSourceType type) {
-    _recordFlags &= ~Bits(type);
+    m_requests &= ~Bits(type);
     LoggerUtils::Log(engine::Format("AudioRecordManager StopRecord type={0} flags={1}",
-                                    engine::EnumName(type), _recordFlags));
+                                    engine::EnumName(type), m_requests));
 }
 
 void AudioRecordManager::Subscribe(RecordDataType type, Listener listener) {
@@ -73,6 +74,7 @@ void AudioRecordManager::Subscribe(RecordDataType type, Listener listener) {
 
 void AudioRecordManager::Unsubscribe(RecordDataType type, const Listener& listener) {
     Group& group = GroupOf(type);
+    // If the listener was added several times, remove only the latest entry.
     const auto last =
         std::ranges::find(group.rbegin(), group.rend(), listener, [](const Entry& e) { return e.listener; });
     // Don't erase the entry here: the caller may be a listener that CallListeners() is running at the moment.
@@ -82,38 +84,50 @@ void AudioRecordManager::Unsubscribe(RecordDataType type, const Listener& listen
 
 // ---- Frames of 10 ms
 
+/// Cuts the sound into frames of 10 ms, and passes them to the listeners.
 void AudioRecordManager::OnAudioData(std::span<const uint8_t> data) {
-    _stream->Write(data);
-    while (_stream->DataLen() >= static_cast<int32_t>(_data48k.size())) {
-        _stream->Read(_data48k);
+    m_unsent->Write(data);
+    while (m_unsent->DataLen() >= static_cast<int32_t>(_data48k.size())) {
+        m_unsent->Read(_data48k);
         // Convert from 48 kHz to 16 kHz: keep every third sample.
-        for (size_t i = 0; i < _data16k.size(); i += 2) std::copy_n(&_data48k[i * 3], 2, &_data16k[i]);
+        constexpr size_t SampleSize = 2;
+        for (size_t i = 0; i < _data16k.size(); i += SampleSize)
+            std::copy_n(&_data48k[i * 3], SampleSize, &_data16k[i]);
         DeliverFrame();
     }
 }
 
 void AudioRecordManager::DeliverFrame() {
-    const int32_t flags = _recordFlags;
+    // Listeners may change `m_requests`. Use the same flags for all groups.
+    const int32_t flags = m_requests;
+    const bool isInCall = (flags & Bits(RecordTypeRtcCall)) != 0;
     for (const PriorityRule& rule : PriorityRules) {
-        const bool rooms = rule.type == RecordDataType::RecordTypeRtc;
-        const bool live = (flags & (rule.source | rule.silencers)) == rule.source ||
-                          (rooms && (flags & Bits(RecordTypeRtcCall)) != 0);
-        if (rooms)
-            CallListeners(GroupOf(rule.type), live ? _data48k : _dataMute48k);
+        const bool isForRooms = rule.type == RecordDataType::RecordTypeRtc;
+        const bool isRequested = (flags & rule.source) != 0;
+        const bool isSilenced = (flags & rule.silencers) != 0;
+        // During a call, the voice rooms always get sound, because the call takes place in one of them.
+        const bool getsSound = (isRequested && !isSilenced) || (isForRooms && isInCall);
+        if (isForRooms)
+            CallListeners(GroupOf(rule.type), getsSound ? _data48k : _dataMute48k);
         else
-            CallListeners(GroupOf(rule.type), live ? _data16k : _dataMute16k);
+            CallListeners(GroupOf(rule.type), getsSound ? _data16k : _dataMute16k);
     }
 }
 
 void AudioRecordManager::CallListeners(Group& group, std::span<const uint8_t> frame) {
+    // Unsubscribe() leaves entries without a listener.
     std::erase_if(group, [](const Entry& entry) { return !entry.listener || entry.listener.Expired(); });
+
     // Listeners that are added during these calls start with the next frame.
     const size_t count = group.size();
     for (size_t i = 0; i < count; ++i) {
         try {
-            Listener(group[i].listener)(frame);
+            // Call a copy: the listener may change `group`.
+            const Listener listener = group[i].listener;
+            listener(frame);
         } catch (const std::exception& error) {
-            if (!std::exchange(group[i].failed, true)) engine::LogException("Microphone listener", error);
+            const bool hasFailedBefore = std::exchange(group[i].failed, true);
+            if (!hasFailedBefore) engine::LogException("Microphone listener", error);
         }
     }
 }
@@ -125,21 +139,27 @@ AudioRecordManager::RingBuf::RingBuf(int32_t capacity)
 
 void AudioRecordManager::RingBuf::Write(std::span<const uint8_t> data) {
     if (data.size() > _buf.size()) data = data.last(_buf.size());
-    const size_t place = (_readPos + _dataLen) % _buf.size();
-    const size_t before = std::min(data.size(), _buf.size() - place);
-    std::copy_n(data.begin(), before, _buf.begin() + static_cast<ptrdiff_t>(place));
-    std::copy(data.begin() + static_cast<ptrdiff_t>(before), data.end(), _buf.begin());
+
+    // What doesn't fit before the end of the buffer continues at its beginning.
+    const size_t writePos = (_readPos + _dataLen) % _buf.size();
+    const size_t sizeBeforeEnd = std::min(data.size(), _buf.size() - writePos);
+    std::copy_n(data.begin(), sizeBeforeEnd, _buf.begin() + static_cast<ptrdiff_t>(writePos));
+    std::copy(data.begin() + static_cast<ptrdiff_t>(sizeBeforeEnd), data.end(), _buf.begin());
+
     _dataLen += data.size();
-    if (_dataLen <= _buf.size()) return;
+    const bool hasOverwritten = _dataLen > _buf.size();
+    if (!hasOverwritten) return;
+    // The buffer is full, so its oldest byte is the one behind the new data.
     _readPos = (_readPos + _dataLen) % _buf.size();
     _dataLen = _buf.size();
 }
 
 int32_t AudioRecordManager::RingBuf::Read(std::span<uint8_t> data) {
     const size_t count = std::min(data.size(), _dataLen);
-    const size_t before = std::min(count, _buf.size() - _readPos);
-    std::copy_n(_buf.begin() + static_cast<ptrdiff_t>(_readPos), before, data.begin());
-    std::copy_n(_buf.begin(), count - before, data.begin() + static_cast<ptrdiff_t>(before));
+    const size_t sizeBeforeEnd = std::min(count, _buf.size() - _readPos);
+    std::copy_n(_buf.begin() + static_cast<ptrdiff_t>(_readPos), sizeBeforeEnd, data.begin());
+    std::copy_n(_buf.begin(), count - sizeBeforeEnd, data.begin() + static_cast<ptrdiff_t>(sizeBeforeEnd));
+
     _dataLen -= count;
     _readPos = _dataLen == 0 ? 0 : (_readPos + count) % _buf.size();
     return static_cast<int32_t>(count);

@@ -79,6 +79,7 @@ public:
 private:
     struct Entry {
         Listener listener;
+        /// Whether the listener has thrown an exception. Only the first one is logged.
         bool failed = false;
     };
     using Group = std::vector<Entry>;
@@ -88,10 +89,13 @@ private:
     void DeliverFrame();
     static void CallListeners(Group& group, std::span<const uint8_t> frame);
 
-    std::unique_ptr<RingBuf> _stream;
+    /// Sound that isn't enough for a whole frame yet.
+    std::unique_ptr<RingBuf> m_unsent;
     engine::Ref<AudioRecord> _record;
-    bool _startRecord = false;
-    int32_t _recordFlags = 0;
+    /// Whether `_record` was told to record.
+    bool m_isRecording = false;
+    /// The parts of the client that request the microphone at the moment, as bits of RecordSourceType.
+    int32_t m_requests = 0;
     /// The listeners of each group. The index is a RecordDataType.
     std::array<Group, 6> _callbacks;
     const std::array<uint8_t, SAMPLE_COUNT_48K * 2> _dataMute48k{};

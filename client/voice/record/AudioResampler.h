@@ -33,18 +33,22 @@ public:
 
 private:
     void Interpolate(float sample);
+    void WriteInterpolated();
+    /// Returns an element of `m_latestInput`, counted from the oldest sample.
+    float& InputSample(uint32_t index) { return m_latestInput[(m_oldest + index) % 4]; }
     void Write(float sample);
     void DeliverSamples();
 
     int32_t _inputSampleRate, _inputChannels, _outputSampleRate;
     Interpolator _interpolator;
-    /// A ring buffer with the latest input samples.
-    std::array<float, 4> _interpolateSamples{};
-    uint32_t _interpolateStartIndex = 0, _interpolateSampleCount = 0;
-    // `_sampleIndex`: index of the next output sample. `_interpolateOffset`: index of the oldest input sample
-    // in the ring buffer. Both count from the start of the current second.
-    int32_t _sampleIndex = 1, _interpolateOffset = 0;
+    /// A ring buffer with the latest input samples. `m_oldest`: where the oldest one is in the buffer.
+    std::array<float, 4> m_latestInput{};
+    uint32_t m_oldest = 0, m_inputCount = 0;
+    // Both count from the start of the current second. `m_outputIndex`: index of the next output sample.
+    // `m_inputIndex`: index of the oldest input sample in the ring buffer.
+    int32_t m_outputIndex = 1, m_inputIndex = 0;
     std::array<uint8_t, MaxSamples * 2> _outputBuffer;
+    /// Number of bytes in `_outputBuffer` that weren't delivered yet.
     size_t m_filled = 0;
 };
 

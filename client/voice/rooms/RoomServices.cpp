@@ -7,6 +7,7 @@ namespace Telvo::Zuzi::QEL::Rtc {
 
 using Frame::Common::HostHandles;
 using Frame::Common::LogExceptions;
+using World::Core::Utils::DataParser;
 
 void Core::RtcLibrary::Init() {
     // Count the room after Init(), not before: if Init() throws, the room doesn't use the library.
@@ -15,50 +16,51 @@ void Core::RtcLibrary::Init() {
 }
 
 void Core::RtcLibrary::Uninit() {
-    if (_refCount > 0 && --_refCount == 0) Adapter::RtcAdapter::Uninit();
+    if (_refCount == 0) return;
+    --_refCount;
+    if (_refCount == 0) Adapter::RtcAdapter::Uninit();
 }
 
 namespace {
 
-// Callbacks for the native library. They raise the events of the rooms. The template parameter `Event` or
-// `Message` is the member function of `Room` that returns the event to raise.
+// Callbacks for the native library. They raise the events of the rooms. `host` is the handle of the room that
+// has registered the callback. If that room isn't in use any more, Resolve() returns null.
 
+/// The library's event for a successful login. All other events are ignored.
 constexpr int32_t LoginSucceeded = 100;
 
-template <typename Room, auto Event>
-void OnEvent(const char* where, int32_t eventType, void* host) {
-    LogExceptions(where, [&] {
-        const auto room = HostHandles::Resolve<Room>(host);
-        if (room && eventType == LoginSucceeded) ((*room).*Event)().RaiseOrThrow();
-    });
-}
-
-template <typename Room, auto Message>
-void OnMessage(const char* where, void* message, int32_t len, void* host) {
-    const Frame::Common::ScopedIntPtr buffer(message);
-    LogExceptions(where, [&] {
-        const auto room = HostHandles::Resolve<Room>(host);
-        std::string text;
-        if (room && World::Core::Utils::DataParser::Parse(message, len, text))
-            ((*room).*Message)().RaiseOrThrow(text);
-    });
-}
-
 void NearRoomEventCallback(int32_t eventType, uint64_t, void* host) {
-    OnEvent<NearRoomRtcService, &NearRoomRtcService::OnNearRoomLoginSuccess>("NearRoom.NearRoomEventCallback",
-                                                                             eventType, host);
+    LogExceptions("NearRoom.NearRoomEventCallback", [&] {
+        const auto room = HostHandles::Resolve<NearRoomRtcService>(host);
+        if (room && eventType == LoginSucceeded) room->OnNearRoomLoginSuccess().RaiseOrThrow();
+    });
 }
+
 void NearRoomMessageCallback(void* message, int32_t len, void* host) {
-    OnMessage<NearRoomRtcService, &NearRoomRtcService::OnNearRoomMessage>("NearRoom.NearRoomMessageCallback",
-                                                                          message, len, host);
+    // Frees the message at the end, even if the room isn't in use any more.
+    const Frame::Common::ScopedIntPtr buffer(message);
+    LogExceptions("NearRoom.NearRoomMessageCallback", [&] {
+        const auto room = HostHandles::Resolve<NearRoomRtcService>(host);
+        std::string text;
+        if (room && DataParser::Parse(message, len, text)) room->OnNearRoomMessage().RaiseOrThrow(text);
+    });
 }
+
 void PhoneRoomMessageCallback(void* message, int32_t len, void* host) {
-    OnMessage<PhoneRoomRtcService, &PhoneRoomRtcService::OnPhoneRoomMessage>(
-        "PhoneRoom.PhoneRoomMessageCallback", message, len, host);
+    // Frees the message at the end, even if the room isn't in use any more.
+    const Frame::Common::ScopedIntPtr buffer(message);
+    LogExceptions("PhoneRoom.PhoneRoomMessageCallback", [&] {
+        const auto room = HostHandles::Resolve<PhoneRoomRtcService>(host);
+        std::string text;
+        if (room && DataParser::Parse(message, len, text)) room->OnPhoneRoomMessage().RaiseOrThrow(text);
+    });
 }
+
 void LiveRoomEventCallback(int32_t eventType, uint64_t, void* host) {
-    OnEvent<LiveRoomRtcService, &LiveRoomRtcService::OnLiveRoomLoginSuccess>("LiveRoom.LiveRoomEventCallback",
-                                                                             eventType, host);
+    LogExceptions("LiveRoom.LiveRoomEventCallback", [&] {
+        const auto room = HostHandles::Resolve<LiveRoomRtcService>(host);
+        if (room && eventType == LoginSucceeded) room->OnLiveRoomLoginSuccess().RaiseOrThrow();
+    });
 }
 
 /// Passes a video frame on to the listeners. If there are no listeners, releases the frame at once, because
@@ -66,19 +68,21 @@ void LiveRoomEventCallback(int32_t eventType, uint64_t, void* host) {
 void LiveRoomVideoArrivalCallback(void* yData, void* uvData, int32_t width, int32_t height, uint64_t userID,
                                   void* frameObj, void* host) {
     constexpr auto Where = "LiveRoom.LiveRoomVideoArrivalCallback";
-    bool taken = false;
+    bool hasListener = false;
     LogExceptions(Where, [&] {
         const auto room = HostHandles::Resolve<LiveRoomRtcService>(host);
         if (!room) return;
         // If there are listeners, one of them releases the frame. Look for them in a copy of the list,
-        // because they may unsubscribe during the call. If a listener throws, assume that it still releases
-        // the frame.
+        // because they may unsubscribe during the call.
         const auto listeners = room->OnVideoArrival().Snapshot();
-        taken = true;
+        // If a listener throws, this value remains: assume that the listener still releases the frame.
+        hasListener = true;
         listeners.RaiseOrThrow(yData, uvData, width, height, userID, frameObj);
-        taken = !listeners.Empty();
+        // The call has removed listeners that don't exist any more, so the list may be empty now.
+        hasListener = !listeners.Empty();
     });
-    if (!taken) LogExceptions(Where, [&] { Core::Adapter::LiveRoomAdapter::ReleaseVideoFrame(frameObj); });
+    if (!hasListener)
+        LogExceptions(Where, [&] { Core::Adapter::LiveRoomAdapter::ReleaseVideoFrame(frameObj); });
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ public:
     static void Uninit();
 
 private:
+    /// How many rooms use the library.
     inline static int32_t _refCount = 0;
 };
 
@@ -37,7 +38,8 @@ public:
         m_handle.Alloc(static_cast<Room*>(this));
     }
     void Uninit() override {
-        if (!std::exchange(m_inited, false)) return;
+        if (!m_inited) return;
+        m_inited = false;
         m_handle.Free();
         Core::RtcLibrary::Uninit();
     }
@@ -48,14 +50,19 @@ public:
 protected:
     using Adapter = RoomAdapter;
 
+    /// Calls a function of the native library. Does nothing before Init().
     template <typename Function, typename... Args>
     void Call(Function& function, Args... args) const {
         if (m_inited) function(args...);
     }
+    /// Registers `callback` with the library's function `set`. The library passes this room's handle to the
+    /// callback. `user` is empty, or the id of the user whom the callback is for.
     template <typename Function, typename Callback, typename... User>
     void SetCallback(Function& set, Callback callback, User... user) const {
         Call(set, callback, user..., m_handle.Host());
     }
+    /// Joins the room. `flag` is empty, or the last argument of the library's function `Start`. Returns that
+    /// function's result, or -1 before Init().
     template <typename... Flag>
     int32_t Enter(const std::string& rtcToken, const std::string& roomName, uint64_t roleID,
                   Flag... flag) const {

@@ -23,11 +23,25 @@ void CatchAndLog(const char* what, Call&& call) {
     }
 }
 
+std::unique_ptr<IWakeup> MakeRecogniser() {
+    if (WakeupAndroid::IsAvailable()) return std::make_unique<WakeupAndroid>();
+    return std::make_unique<WakeupDummy>();
+}
+
+using EventRaiser = void (*)(WakeupEvents& events, const JavaArguments& arguments);
+
+/// Returns a method for the SDK's listener, which calls `raise` with the method's arguments. After the
+/// recogniser was released, `host` is empty and the method does nothing.
+JavaObject::Method MakeListenerMethod(std::weak_ptr<std::shared_ptr<WakeupEvents>> host, EventRaiser raise) {
+    return [host = std::move(host), raise](const JavaArguments& arguments) {
+        if (const auto events = host.lock()) raise(**events, arguments);
+        return JavaValue();
+    };
+}
+
 }  // namespace
 
-WakeupService::WakeupService()
-    : _wakeup(WakeupAndroid::IsAvailable() ? std::unique_ptr<IWakeup>(std::make_unique<WakeupAndroid>())
-                                           : std::make_unique<WakeupDummy>()) {}
+WakeupService::WakeupService() : _wakeup(MakeRecogniser()) {}
 
 bool WakeupAndroid::IsAvailable() { return engine::java::HasClass(SdkClass); }
 
@@ -43,23 +57,20 @@ void WakeupAndroid::Init(const std::string& wakeupAppId) {
 
 /// Returns a listener for the SDK. The SDK calls it on its own thread, possibly even after Release().
 JavaObject WakeupAndroid::MakeListener(std::weak_ptr<Host> host) {
-    const auto on = [host = std::move(host)](auto raise) -> JavaObject::Method {
-        return [host, raise](const JavaArguments& with) {
-            if (const auto held = host.lock()) raise(**held, with);
-            return JavaValue();
-        };
+    const auto onStart = [](WakeupEvents& events, const JavaArguments&) { events.OnWakeupStart.Raise(); };
+    const auto onStop = [](WakeupEvents& events, const JavaArguments&) { events.OnWakeupStop.Raise(); };
+    // The SDK also passes the recogniser's raw text as the last argument of the next two. It isn't used.
+    const auto onSuccess = [](WakeupEvents& events, const JavaArguments& arguments) {
+        events.OnWakeupSuccess.Raise(/*wakeupWord=*/arguments.At<std::string>(0));
     };
-    // The SDK also passes the recogniser's raw text as the last argument. It isn't used.
-    return JavaObject(
-        ListenerClass,
-        {{"onStart", on([](WakeupEvents& events, const JavaArguments&) { events.OnWakeupStart.Raise(); })},
-         {"onStop", on([](WakeupEvents& events, const JavaArguments&) { events.OnWakeupStop.Raise(); })},
-         {"onSuccess", on([](WakeupEvents& events, const JavaArguments& with) {
-              events.OnWakeupSuccess.Raise(with.At<std::string>(0));
-          })},
-         {"onError", on([](WakeupEvents& events, const JavaArguments& with) {
-              events.OnWakeupError.Raise(with.At<int32_t>(0), with.At<std::string>(1));
-          })}});
+    const auto onError = [](WakeupEvents& events, const JavaArguments& arguments) {
+        events.OnWakeupError.Raise(/*errorCode=*/arguments.At<int32_t>(0),
+                                   /*errorMsg=*/arguments.At<std::string>(1));
+    };
+    return JavaObject(ListenerClass, {{"onStart", MakeListenerMethod(host, onStart)},
+                                      {"onStop", MakeListenerMethod(host, onStop)},
+                                      {"onSuccess", MakeListenerMethod(host, onSuccess)},
+                                      {"onError", MakeListenerMethod(host, onError)}});
 }
 
 template <typename... Args>
@@ -73,6 +84,7 @@ void WakeupAndroid::WritePcm(std::span<const uint8_t> data, int32_t len) {
 }
 
 void WakeupAndroid::Release() {
+    // Without the handle, the SDK's listener raises no more events.
     _handle.reset();
     CallSdk("release", "release");
     _wakeupObject = {};

@@ -51,6 +51,8 @@ private:
     using Host = std::shared_ptr<WakeupEvents>;
 
     static engine::JavaObject MakeListener(std::weak_ptr<Host> host);
+    /// Calls a method of the SDK's recogniser. Does nothing before Init(). Logs exceptions, with `what` as
+    /// the name of the operation.
     template <typename... Args>
     void CallSdk(const char* what, const char* method, const Args&... arguments) const;
 

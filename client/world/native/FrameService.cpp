@@ -16,6 +16,7 @@ void FrameService::Init(const Protocol::FrameOptions& frameOptions, InitCallback
 }
 
 void FrameService::Uninit() {
+    // Callbacks that the library still makes after this have no effect.
     mInitCallback = nullptr;
     mLogCallback = nullptr;
     FrameAdapter::Uninit();
@@ -40,7 +41,8 @@ void FrameService::OnInit(int32_t code) {
 }
 
 void FrameService::OnLog(int32_t level, void* data, int32_t len) {
-    Common::ScopedIntPtr buffer(data);
+    // Frees `data` at the end.
+    const Common::ScopedIntPtr buffer(data);
     Common::LogExceptions("Frame.FrameLogCallback", [&] {
         std::string text;
         World::Core::Utils::DataParser::Parse(data, len, text);

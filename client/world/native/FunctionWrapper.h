@@ -42,14 +42,17 @@ class FunctionAssistant {
 public:
     static void Callback(int32_t status, void* data, int32_t len, void* host) {
         Frame::Common::LogExceptions("FunctionAssistant.Callback", [&] {
-            if constexpr (sizeof...(T) == 0) {
+            constexpr bool IsOnlyStatus = sizeof...(T) == 0;
+            if constexpr (IsOnlyStatus) {
                 const auto wrapper = TakeWrapper(host);
+                // The library may still have sent data. Free it without reading it.
                 if (data) Adapter::WorldAdapter::MemoryFree(data);
                 if (wrapper) wrapper->HandleInvoke(status);
             } else {
+                // Frees the data at the end, also if the request is unknown.
                 Frame::Common::ScopedIntPtr buffer(data);
-                if (const auto wrapper = TakeWrapper(host))
-                    wrapper->HandleInvoke(status, Read<T>(data, len)...);
+                const auto wrapper = TakeWrapper(host);
+                if (wrapper) wrapper->HandleInvoke(status, Read<T>(data, len)...);
             }
         });
     }
@@ -65,10 +68,13 @@ private:
         return wrapper;
     }
 
+    /// Returns the response's message, or null if the response has no data or damaged data.
     template <typename M>
     static std::shared_ptr<M> Read(const void* data, int32_t len) {
         std::shared_ptr<M> message;
-        if (!DataParser::Parse(data, len, message) && data) engine::LogError(DataParser::ErrorText<M>(len));
+        const bool isParsed = DataParser::Parse(data, len, message);
+        const bool isDamaged = data && !isParsed;
+        if (isDamaged) engine::LogError(DataParser::ErrorText<M>(len));
         return message;
     }
 };

@@ -15,36 +15,45 @@ auto& HostHandles::Entries() {
 }
 
 void* HostHandles::Add(Entry entry) {
-    static uintptr_t last = 0;
-    Entries().emplace(++last, std::move(entry));
-    return reinterpret_cast<void*>(last);
+    // Handles are numbers that count up from 1: null means "no handle", and no handle is used twice.
+    static uintptr_t lastHandle = 0;
+    ++lastHandle;
+    Entries().emplace(lastHandle, std::move(entry));
+    return reinterpret_cast<void*>(lastHandle);
 }
 
 std::shared_ptr<void> HostHandles::Find(void* host, const std::type_info& kind) {
     const auto found = Entries().find(reinterpret_cast<uintptr_t>(host));
-    return found != Entries().end() && *found->second.kind == kind ? found->second.object : nullptr;
+    if (found == Entries().end()) return nullptr;
+
+    const Entry& entry = found->second;
+    const bool hasKind = *entry.kind == kind;
+    return hasKind ? entry.object : nullptr;
 }
 
 bool HostHandles::Release(void* host) {
     // Remove the entry from the map before its object is destroyed, because the object's destructor may
     // release other handles.
-    return !Entries().extract(reinterpret_cast<uintptr_t>(host)).empty();
+    const auto removed = Entries().extract(reinterpret_cast<uintptr_t>(host));
+    return !removed.empty();
 }
 
 size_t HostHandles::Count() { return Entries().size(); }
 
 void HostHandles::GiveUpRequests() {
-    std::vector<Entry> waiting;
-    std::erase_if(Entries(), [&](auto& entry) {
-        if (!entry.second.giveUp) return false;
-        waiting.push_back(std::move(entry.second));
-        return true;
-    });
-    for (const Entry& entry : waiting) entry.giveUp(entry.object.get());
+    std::vector<Entry> requests;
+    for (const auto& [handle, entry] : Entries()) {
+        if (entry.giveUp) requests.push_back(entry);
+    }
+
+    // Release the handles before calling the handlers, which may send new requests.
+    std::erase_if(Entries(), [](const auto& item) { return item.second.giveUp != nullptr; });
+    for (const Entry& request : requests) request.giveUp(request.object.get());
 }
 
 void HandleWrapper::Free() {
-    if (handle) HostHandles::Release(std::exchange(handle, nullptr));
+    void* const released = std::exchange(handle, nullptr);
+    if (released) HostHandles::Release(released);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Frame::Common

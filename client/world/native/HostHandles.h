@@ -16,6 +16,7 @@ public:
     /// Returns a new handle for the object, and keeps the object alive until the handle is released.
     template <typename T>
     static void* Register(std::shared_ptr<T> object) {
+        // Only requests have a function GiveUp(). Objects that receive events don't.
         void (*giveUp)(void*) = nullptr;
         if constexpr (requires { object->GiveUp(); }) {
             giveUp = [](void* request) { static_cast<T*>(request)->GiveUp(); };
@@ -40,7 +41,9 @@ public:
 private:
     struct Entry {
         std::shared_ptr<void> object;
+        /// Type with which the object was registered.
         const std::type_info* kind;
+        /// Calls the object's GiveUp(). Null if the object isn't a request.
         void (*giveUp)(void* request);
     };
 
@@ -60,7 +63,10 @@ public:
     /// Registers `object`, which must own or outlive this wrapper. Does nothing if there's already a handle.
     template <typename T>
     void Alloc(T* object) {
-        if (!handle) handle = HostHandles::Register(std::shared_ptr<T>(std::shared_ptr<void>(), object));
+        if (handle) return;
+        // Register() needs a shared pointer. This one doesn't own the object.
+        const std::shared_ptr<T> notOwning(std::shared_ptr<void>{}, object);
+        handle = HostHandles::Register(notOwning);
     }
     /// Returns the handle, or null if there's none.
     void* Host() const { return handle; }

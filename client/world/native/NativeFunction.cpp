@@ -13,27 +13,37 @@ namespace Telvo::Zuzi::QEL::Frame::Common {
 namespace {
 
 std::filesystem::path LibraryFolder() {
-    if (const std::string& folder = engine::Settings::Get().libraries; !folder.empty()) return folder;
-    return std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const std::string& folder = engine::Settings::Get().libraries;
+    if (!folder.empty()) return folder;
+
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+    return program.parent_path();
 }
 
+/// Throws an error with the text `what`, and the reason why the last call of dlopen() or dlsym() failed.
 [[noreturn]] void ThrowNativeError(const std::string& what) {
     const char* reason = dlerror();
-    throw NativeError(what + (reason ? std::string(": ") + reason : ""));
+    throw NativeError(reason ? what + ": " + reason : what);
+}
+
+/// Returns the handle of a library for dlsym(). Loads the library if it isn't loaded yet.
+void* LoadLibrary(const std::string& library) {
+    // Libraries are never unloaded, since late callbacks and buffers may still need them.
+    static std::map<std::string, void*> handles;
+    void*& handle = handles[library];
+    if (handle) return handle;
+
+    const std::filesystem::path file = LibraryFolder() / ("lib" + library + ".so");
+    handle = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+    // After a failure, the handle in the map stays null, so the next call tries again.
+    if (!handle) ThrowNativeError("Can't load the native library " + library);
+    return handle;
 }
 
 }  // namespace
 
 void* FindNativeFunction(const char* library, const char* name) {
-    // Libraries are never unloaded, since late callbacks and buffers may still need them.
-    static std::map<std::string, void*> loaded;
-    void*& handle = loaded[library];
-    if (!handle) {
-        const std::string file = "lib" + std::string(library) + ".so";
-        handle = dlopen((LibraryFolder() / file).c_str(), RTLD_NOW | RTLD_LOCAL);
-        if (!handle) ThrowNativeError("Can't load the native library " + std::string(library));
-    }
-    void* function = dlsym(handle, name);
+    void* function = dlsym(LoadLibrary(library), name);
     if (!function) ThrowNativeError("Can't find the native function " + std::string(name));
     return function;
 }

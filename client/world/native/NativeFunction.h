@@ -36,6 +36,7 @@ public:
         return *this;
     }
 
+    /// Looks up the function, unless that has been done. Throws a NativeError if it's missing.
     void Bind() {
         if (!m_function) m_function = reinterpret_cast<Pointer>(FindNativeFunction(m_library, m_name));
     }

@@ -28,10 +28,10 @@ std::tuple<const T*, int32_t> ToNative(const std::vector<T>& list) {
 /// Converts the C++ values in `args` to C types, and calls a native function with them.
 template <typename Entry, typename... Args>
 auto CallNative(Entry& entry, const Args&... args) {
-    auto crossed = std::tuple_cat(ToNative(args)...);
-    static_assert(std::is_same_v<decltype(crossed), typename Entry::Arguments>,
+    auto nativeArgs = std::tuple_cat(ToNative(args)...);
+    static_assert(std::is_same_v<decltype(nativeArgs), typename Entry::Arguments>,
                   "The values must have the types of the C function's arguments, in their order");
-    return std::apply(entry, std::move(crossed));
+    return std::apply(entry, std::move(nativeArgs));
 }
 
 // The next three classes wrap the three kinds of native functions. Callers pass C++ values, which are
@@ -57,8 +57,8 @@ struct Getter {
         } else {
             Frame::Common::ScopedIntPtr buffer;
             int32_t length = 0;
-            return CallNative(Entry, args..., &buffer.Data(), &length) != 0 &&
-                   DataParser::Parse(buffer.Data(), length, t);
+            const bool hasResult = CallNative(Entry, args..., &buffer.Data(), &length) != 0;
+            return hasResult && DataParser::Parse(buffer.Data(), length, t);
         }
     }
 };
@@ -76,9 +76,10 @@ struct Request {
         // Find the function before registering the handler. If the function is missing, Bind() throws, and a
         // registered handler would never be released.
         Entry.Bind();
+
         auto wrapper = std::make_shared<FunctionWrapper<T...>>(std::move(func));
-        CallNative(Entry, args..., &FunctionAssistant<T...>::Callback,
-                   Frame::Common::HostHandles::Register(std::move(wrapper)));
+        void* const handle = Frame::Common::HostHandles::Register(std::move(wrapper));
+        CallNative(Entry, args..., &FunctionAssistant<T...>::Callback, handle);
     }
 };
 

@@ -41,8 +41,10 @@ protected:
     template <typename Message>
     static void Raise(const PbEvent<Message>& event, Bytes bytes) {
         auto message = std::make_shared<Message>();
-        if (!Utils::DataParser::Parse(bytes.data, bytes.length, message) && bytes.data)
-            throw std::runtime_error(Utils::DataParser::ErrorText<Message>(bytes.length));
+        const bool isParsed = Utils::DataParser::Parse(bytes.data, bytes.length, message);
+        const bool isDamaged = bytes.data && !isParsed;
+        if (isDamaged) throw std::runtime_error(Utils::DataParser::ErrorText<Message>(bytes.length));
+
         event.RaiseOrThrow(message);
     }
 
@@ -51,7 +53,8 @@ private:
         Frame::Common::ScopedIntPtr buffer(data);
         Frame::Common::LogExceptions(Pb::Place, [&] {
             engine::LogInfo(Pb::Trace, type, reinterpret_cast<uintptr_t>(data), len);
-            if (const auto pb = Frame::Common::HostHandles::Resolve<Pb>(host)) pb->OnEvent(type, {data, len});
+            const auto pb = Frame::Common::HostHandles::Resolve<Pb>(host);
+            if (pb) pb->OnEvent(type, {data, len});
         });
     }
 
@@ -81,15 +84,20 @@ public:
     void OnEvent(int32_t type, Bytes bytes) {
         switch (type) {
             case FRIEND_REQUEST_ANSWERED:
-                return Raise(FriendRequestAnsweredPbEvent, bytes);
+                Raise(FriendRequestAnsweredPbEvent, bytes);
+                break;
             case FRIEND_REQUEST_LIST_CHANGED:
-                return Raise(FriendRequestListChangedPbEvent, bytes);
+                Raise(FriendRequestListChangedPbEvent, bytes);
+                break;
             case FRIEND_LIST_CHANGED:
-                return Raise(FriendListChangedPbEvent, bytes);
+                Raise(FriendListChangedPbEvent, bytes);
+                break;
             case FRIEND_ROLE_NAME_CHANGED:
-                return Raise(FriendRoleNameChangedPbEvent, bytes);
+                Raise(FriendRoleNameChangedPbEvent, bytes);
+                break;
             case FRIEND_ONLINE_OR_OFFLINE:
-                return Raise(FriendOnLineOrOffLinePbEvent, bytes);
+                Raise(FriendOnLineOrOffLinePbEvent, bytes);
+                break;
         }
     }
 
@@ -124,11 +132,14 @@ public:
     void OnEvent(int32_t type, Bytes bytes) {
         switch (type) {
             case MESSAGE_RECEIVED:
-                return Raise(MessageReceivePbEvent, bytes);
+                Raise(MessageReceivePbEvent, bytes);
+                break;
             case ENTER_CHANNEL:
-                return Raise(EnterChannelPbEvent, bytes);
+                Raise(EnterChannelPbEvent, bytes);
+                break;
             case LEAVE_CHANNEL:
-                return Raise(LeaveChannelPbEvent, bytes);
+                Raise(LeaveChannelPbEvent, bytes);
+                break;
         }
     }
 
@@ -174,13 +185,17 @@ public:
     void OnEvent(int32_t type, Bytes bytes) {
         switch (type) {
             case PHONE_CALL:
-                return Raise(PhoneCallPbEvent, bytes);
+                Raise(PhoneCallPbEvent, bytes);
+                break;
             case PHONE_ANSWERED:
-                return Raise(PhoneAnsweredPbEvent, bytes);
+                Raise(PhoneAnsweredPbEvent, bytes);
+                break;
             case PHONE_HANG_UP:
-                return Raise(PhoneHangUpPbEvent, bytes);
+                Raise(PhoneHangUpPbEvent, bytes);
+                break;
             case PHONE_ABORT:
-                return Raise(PhoneAbortPbEvent, bytes);
+                Raise(PhoneAbortPbEvent, bytes);
+                break;
         }
     }
 

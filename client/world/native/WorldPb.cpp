@@ -8,7 +8,8 @@ namespace {
 
 using Protocol::Defines::WorldErrorCode;
 using Protocol::Defines::WorldEventType;
-using Read = engine::Payload (*)(const void* data, int32_t length);
+/// A function that reads the data of an event.
+using PayloadReader = engine::Payload (*)(const void* data, int32_t length);
 
 engine::Payload ReadNothing(const void*, int32_t) { return {}; }
 
@@ -18,17 +19,21 @@ engine::Payload ReadText(const void* data, int32_t length) {
     return text;
 }
 
+/// Returns an empty message if the event has no data. If the data is damaged, also logs an error.
 template <typename T>
 engine::Payload ReadMessage(const void* data, int32_t length) {
     auto message = std::make_shared<T>();
-    if (!Utils::DataParser::Parse(data, length, message) && data)
+    const bool isParsed = Utils::DataParser::Parse(data, length, message);
+    const bool isDamaged = data && !isParsed;
+    if (isDamaged) {
         engine::LogError("[QELBase][World.WorldEventCallback]Error:{0}",
                          Utils::DataParser::ErrorText<T>(length));
+    }
     return message;
 }
 
-/// Functions that read the data of an event. The index is the event's type number.
-constexpr std::array<Read, 31> Payloads = {
+/// The index is the event's type number.
+constexpr std::array<PayloadReader, 31> PayloadReaders = {
     ReadNothing,                                   // LOGIN_SUCCESS
     ReadMessage<Proto::CSMsgLoginRes>,             // LOGIN_DIRECT_SUCCESS
     ReadNothing,                                   // LOGIN_QUEUE_CONNECTED
@@ -64,13 +69,18 @@ constexpr std::array<Read, 31> Payloads = {
 
 void WorldEventCallback(int32_t type, int32_t errorCode, int32_t detailErrorCode, void* data, int32_t len,
                         void* host) {
-    Frame::Common::ScopedIntPtr buffer(data);
+    // Frees `data` at the end.
+    const Frame::Common::ScopedIntPtr buffer(data);
     Frame::Common::LogExceptions("World.WorldEventCallback", [&] {
         const auto pb = Frame::Common::HostHandles::Resolve<WorldPb>(host);
         if (!pb) return;
-        const Read read = type >= 0 && type < int32_t(Payloads.size()) ? Payloads[type] : ReadNothing;
+
+        // Listeners also get events of unknown types, but without data.
+        const bool isKnownType = type >= 0 && type < int32_t(PayloadReaders.size());
+        const PayloadReader read = isKnownType ? PayloadReaders[type] : ReadNothing;
+        const engine::Payload payload = read(data, len);
         pb->WorldPbEvent.RaiseOrThrow(WorldEventType(type), WorldErrorCode(errorCode), detailErrorCode,
-                                      read(data, len));
+                                      payload);
     });
 }
 

@@ -15,12 +15,15 @@ std::string ObjectInfo::ToString() const {
 }
 
 std::string MapObjectInfo::ToString() const {
-    const Vector3 position = Position(), direction = Direction();
-    const bool placed = !(position == Vector3::Zero()), turned = !(direction == Vector3::Zero());
+    const Vector3 position = Position();
+    const Vector3 direction = Direction();
+    const bool hasPosition = position != Vector3::Zero();
+    const bool hasDirection = direction != Vector3::Zero();
+
     std::string text;
-    if (placed || turned) text += "[TransformInfo]:";
-    if (placed) text += engine::Format(" x:{0} y:{1} z:{2}", position.x, position.y, position.z);
-    if (turned) text += engine::Format(" dx:{0} dy:{1} dz:{2}", direction.x, direction.y, direction.z);
+    if (hasPosition || hasDirection) text += "[TransformInfo]:";
+    if (hasPosition) text += engine::Format(" x:{0} y:{1} z:{2}", position.x, position.y, position.z);
+    if (hasDirection) text += engine::Format(" dx:{0} dy:{1} dz:{2}", direction.x, direction.y, direction.z);
     return text;
 }
 

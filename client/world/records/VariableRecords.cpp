@@ -8,8 +8,10 @@ namespace Telvo::Zuzi::QEL::World::Protocol::Defines {
 
 namespace {
 
+/// For functions that return a reference, but have found no value.
 const VarValue NoValue;
 
+/// Returns the value of `key`, or NoValue if the map doesn't have the key.
 template <typename Map, typename Key>
 const VarValue& Find(const Map& map, const Key& key) {
     const VarValue* value = map.Find(key);
@@ -19,27 +21,22 @@ const VarValue& Find(const Map& map, const Key& key) {
 }  // namespace
 
 std::string VarText(const VarValue& value) {
-    return std::visit(
-        [](const auto& held) -> std::string {
-            if constexpr (requires { engine::ToText(held); })
-                return engine::ToText(held);
-            else
-                return {};
-        },
-        value);
+    const auto toText = [](const auto& content) -> std::string {
+        // There is no ToText() for tables, pairs and missing values.
+        if constexpr (requires { engine::ToText(content); }) {
+            return engine::ToText(content);
+        } else {
+            return {};
+        }
+    };
+    return std::visit(toText, value);
 }
 
 const VarValue& VarTable::GetVar(const VarKey& key) const {
-    switch (key.index()) {
-        case 0:
-            return Find(NumberVars, std::get<int64_t>(key));
-        case 1:
-            return Find(BooleanVars, std::get<bool>(key));
-        case 2:
-            return Find(StringVars, std::get<std::string>(key));
-        default:
-            return Find(FloatVars, std::get<float>(key));
-    }
+    if (const auto* number = std::get_if<int64_t>(&key)) return Find(NumberVars, *number);
+    if (const auto* flag = std::get_if<bool>(&key)) return Find(BooleanVars, *flag);
+    if (const auto* text = std::get_if<std::string>(&key)) return Find(StringVars, *text);
+    return Find(FloatVars, std::get<float>(key));
 }
 
 bool VarPool::IsDeleted(std::string_view name) const {
@@ -48,7 +45,8 @@ bool VarPool::IsDeleted(std::string_view name) const {
 
 const VarValue& VarPool::GetVar(std::string_view name) const {
     const auto found = AllVars.find(name);
-    return found != AllVars.end() && found->second ? found->second->Var : NoValue;
+    const bool hasVariable = found != AllVars.end() && found->second;
+    return hasVariable ? found->second->Var : NoValue;
 }
 
 std::string VarPool::ToString() const {

@@ -20,25 +20,36 @@ void Merge(VarPool& kept, const VarPool& incoming) {
 }  // namespace
 
 int32_t NpcInfo::SkinID() const {
-    const auto* skin = Pool ? std::get_if<std::string>(&Pool->GetVar("npc.avatar_id")) : nullptr;
-    return skin ? engine::ParseInteger<int32_t>(*skin).value_or(0) : 0;
+    constexpr int32_t DefaultSkin = 0;
+    if (!Pool) return DefaultSkin;
+
+    // The server sends the number as text.
+    const auto* skin = std::get_if<std::string>(&Pool->GetVar("npc.avatar_id"));
+    if (!skin) return DefaultSkin;
+    return engine::ParseInteger<int32_t>(*skin).value_or(DefaultSkin);
 }
 
 void NpcInfo::Update(const NpcInfo& objData, const QELBase::Proto::GameObject::MsgNpc& msgNpc) {
     OwnerId = objData.OwnerId;
-    if (const auto& arrived = objData.Pool) {
-        if (Pool)
-            Merge(*Pool, *arrived);
-        else
-            Pool = arrived;
-        if (!arrived->Empty()) RaiseOrLog(OnVarPoolChanged, arrived);
+
+    if (const auto& newVariables = objData.Pool) {
+        if (Pool) {
+            Merge(*Pool, *newVariables);
+        } else {
+            Pool = newVariables;
+        }
+        if (!newVariables->Empty()) RaiseOrLog(OnVarPoolChanged, newVariables);
     }
+
     if (objData.ClientFunctions && !objData.ClientFunctions->empty()) {
         ClientFunctions = objData.ClientFunctions;
         RaiseOrLog(OnClientFunctionChanegd, *ClientFunctions);
     }
-    const auto& place = msgNpc.msgchar().msgmapobj().msgposdir();
-    if (place.has_msgposition() || place.has_msgdirection()) {
+
+    // Look at the message, because the record has zeros if the update doesn't tell the position.
+    const auto& pose = msgNpc.msgchar().msgmapobj().msgposdir();
+    const bool hasPose = pose.has_msgposition() || pose.has_msgdirection();
+    if (hasPose) {
         TransInfo = objData.TransInfo;
         RaiseOrLog(OnPositionChanged, Position(), Direction());
     }

@@ -27,17 +27,13 @@ bool AssignIfNotEmpty(std::string& text, const std::string& incoming) {
     return true;
 }
 
-/// If the update contains the member `Record`, stores it and raises `Event`, even if nothing has changed.
-template <auto Record, auto Event>
-void ReplaceAndRaise(PlayerInfo& self, const PlayerInfo& incoming) {
-    if (!(incoming.*Record)) return;
-    self.*Record = incoming.*Record;
-    RaiseOrLog(self.*Event, self.*Record);
-}
-
-template <auto... Members>
-void CopyMembers(PlayerInfo& self, const PlayerInfo& incoming) {
-    ((self.*Members = incoming.*Members), ...);
+/// If the update contains the record `incoming`, stores it and raises `event`, even if nothing has changed.
+template <typename Record>
+void ReplaceAndRaise(std::shared_ptr<Record>& record, const std::shared_ptr<Record>& incoming,
+                     const engine::Event<const std::shared_ptr<Record>&>& event) {
+    if (!incoming) return;
+    record = incoming;
+    RaiseOrLog(event, record);
 }
 
 void UpdateAttributes(PlayerInfo& self, const PlayerInfo& incoming) {
@@ -50,117 +46,154 @@ void UpdateAttributes(PlayerInfo& self, const PlayerInfo& incoming) {
 }
 
 void UpdateFace(PlayerInfo& self, const PlayerInfo& incoming) {
-    const auto isNews = [&](auto member) { return incoming.*member && incoming.*member != self.*member; };
-    const bool changed = isNews(&PlayerInfo::FaceModeId) || isNews(&PlayerInfo::FacesVersion);
-    if (changed) {
-        CopyMembers<&PlayerInfo::FaceModeId, &PlayerInfo::FacesVersion, &PlayerInfo::FacesToken>(self,
-                                                                                                 incoming);
+    const bool hasNewMode = incoming.FaceModeId && incoming.FaceModeId != self.FaceModeId;
+    const bool hasNewVersion = incoming.FacesVersion && incoming.FacesVersion != self.FacesVersion;
+    const bool hasNewFace = hasNewMode || hasNewVersion;
+    if (hasNewFace) {
+        // These three are replaced together, even by missing values.
+        self.FaceModeId = incoming.FaceModeId;
+        self.FacesVersion = incoming.FacesVersion;
+        self.FacesToken = incoming.FacesToken;
     }
-    if (AssignIfNotEmpty(self.SurfaceEx, incoming.SurfaceEx) || changed) {
+
+    const bool hasNewSurface = AssignIfNotEmpty(self.SurfaceEx, incoming.SurfaceEx);
+    if (hasNewFace || hasNewSurface) {
         RaiseOrLog(self.OnFaceChanged, self.FaceModeId.value_or(0), self.FacesVersion.value_or(0),
                    self.FacesToken, self.SurfaceEx);
     }
 }
 
+/// Updates which avatar the player has changed into. `isNewTemplate`: whether the update has changed the
+/// template for the player's usual look.
 void UpdateTransfiguration(PlayerInfo& self, const VarPool& pool, bool isNewTemplate) {
     bool changed = isNewTemplate;
-    if (const auto shape = PlayerInfo::ReadTransfiguration(pool)) {
-        // If `shape` is empty, the player looks as usual. Raise the event in this case, even if nothing has
+    if (const auto newAvatar = PlayerInfo::ReadTransfiguration(pool)) {
+        // If the text is empty, the player looks as usual. Raise the event in this case, even if nothing has
         // changed.
-        changed |= shape->empty() || *shape != self.Transfiguration;
-        self.Transfiguration = *shape;
+        changed |= newAvatar->empty() || *newAvatar != self.Transfiguration;
+        self.Transfiguration = *newAvatar;
     }
     if (changed) RaiseOrLog(self.OnTransfigurationChanged, self.Transfiguration);
 }
 
-void UpdateAnimations(PlayerInfo& self, const PlayerInfo& incoming) {
-    const auto take = [&](Key::Key key, std::string& animation, const auto& event) {
-        bool changed = false;
-        std::string next = PlayerInfo::CheckNetMsgVar(incoming, key, animation, changed);
-        if (!changed) return;
-        animation = std::move(next);
-        RaiseOrLog(event, animation);
-    };
-    take(Key::DefaultAvatarAnimation, self.DefaultAvatarAnimation, self.OnDefaultAnimationChanged);
-    take(Key::AvatarAnimation, self.AvatarAnimation, self.OnAnimationChanged);
+/// If the update changes the variable `key`, stores its value in `animation` and raises `event`.
+void UpdateAnimation(std::string& animation, const PlayerInfo& incoming, std::string_view key,
+                     const engine::Event<const std::string&>& event) {
+    bool changed = false;
+    std::string next = PlayerInfo::CheckNetMsgVar(incoming, key, animation, changed);
+    if (!changed) return;
+    animation = std::move(next);
+    RaiseOrLog(event, animation);
+}
 
-    // The animation's id and start time belong together. If one of them changes, take both from the update,
-    // even if the update doesn't contain the other one.
+/// Updates id and start time of the animation that the player shows. They belong together: if one of them
+/// changes, takes both from the update, even if the update doesn't contain the other one.
+void UpdatePlayingAnimation(PlayerInfo& self, const PlayerInfo& incoming) {
     bool changed = false;
     std::string& id = self.PlayingAnimationId;
     std::string& time = self.PlayingAnimationTime;
     std::string nextId = PlayerInfo::CheckNetMsgVar(incoming, Key::PlayingAnimationId, id, changed);
     std::string nextTime = PlayerInfo::CheckNetMsgVar(incoming, Key::PlayingAnimationTime, time, changed);
     if (!changed) return;
+
     id = std::move(nextId);
     time = std::move(nextTime);
     RaiseOrLog(self.OnPlayingAnimationChanged, id, time);
 }
 
+/// Updates Basicstate without raising its event. Returns whether the update has removed or changed the state.
+bool UpdateBasicState(PlayerInfo& self, const VarPool& pool) {
+    if (pool.IsDeleted(Key::BasicState)) {
+        self.Basicstate.clear();
+        return true;
+    }
+    const auto* state = std::get_if<std::string>(&pool.GetVar(Key::BasicState));
+    return state && AssignIfNotEmpty(self.Basicstate, *state);
+}
+
 void UpdateVariables(PlayerInfo& self, const PlayerInfo& incoming, bool isNewTemplate) {
     const VarPool& pool = *incoming.Pool;
     UpdateTransfiguration(self, pool, isNewTemplate);
-    if (AssignIfNotEmpty(self.PlayerAllGears, VarText(pool.GetVar(Key::PlayerAllGearsStatus)))) {
-        RaiseOrLog(self.OnGearsChanged, self.PlayerAllGears);
-    }
 
-    bool isNewState = pool.IsDeleted(Key::BasicState);
-    if (isNewState) {
-        self.Basicstate.clear();
-    } else if (const auto* state = std::get_if<std::string>(&pool.GetVar(Key::BasicState))) {
-        isNewState = AssignIfNotEmpty(self.Basicstate, *state);
-    }
+    const std::string gears = VarText(pool.GetVar(Key::PlayerAllGearsStatus));
+    const bool hasNewGears = AssignIfNotEmpty(self.PlayerAllGears, gears);
+    if (hasNewGears) RaiseOrLog(self.OnGearsChanged, self.PlayerAllGears);
 
-    UpdateAnimations(self, incoming);
+    const bool hasNewState = UpdateBasicState(self, pool);
+    UpdateAnimation(self.DefaultAvatarAnimation, incoming, Key::DefaultAvatarAnimation,
+                    self.OnDefaultAnimationChanged);
+    UpdateAnimation(self.AvatarAnimation, incoming, Key::AvatarAnimation, self.OnAnimationChanged);
+    UpdatePlayingAnimation(self, incoming);
+
     if (!pool.Empty()) self.Pool = incoming.Pool;
     // Raise this event after Pool is set, because listeners read the new variables.
-    if (isNewState) RaiseOrLog(self.OnBasicstateChanged, self.Basicstate);
+    if (hasNewState) RaiseOrLog(self.OnBasicstateChanged, self.Basicstate);
 }
 
 void UpdateVehicle(PlayerInfo& self, const PlayerInfo& incoming) {
-    const auto before = std::exchange(self.BindInfo, incoming.BindInfo);
-    const auto& now = self.BindInfo;
-    self.IsBindVehicle = now != nullptr;
-    const bool changed = before && now ? before->Id != now->Id : before != now;
-    if (changed) RaiseOrLog(self.OnBindStatusChanged, self.IsBindVehicle, now);
+    const auto oldVehicle = std::exchange(self.BindInfo, incoming.BindInfo);
+    const auto& newVehicle = self.BindInfo;
+    const bool wasOnVehicle = oldVehicle != nullptr;
+    self.IsBindVehicle = newVehicle != nullptr;
+
+    const bool hasGotOnOrOff = wasOnVehicle != self.IsBindVehicle;
+    const bool isOtherVehicle = oldVehicle && newVehicle && oldVehicle->Id != newVehicle->Id;
+    if (hasGotOnOrOff || isOtherVehicle) {
+        RaiseOrLog(self.OnBindStatusChanged, self.IsBindVehicle, newVehicle);
+    }
 }
 
 void UpdatePosition(PlayerInfo& self, const PlayerInfo& incoming) {
     const EWalkAction action = incoming.EAction;
-    if (self.IsBindVehicle && self.BindInfo) {
-        if (const auto seat = self.BindInfo->RelativeTransInfo) {
-            self.ReceivePlayerRelativeWalk(seat->Direction, {}, seat->Position, action);
+    // An update contains only the end of a move.
+    const Vector3 unknownStart{};
+
+    const bool isOnVehicle = self.IsBindVehicle && self.BindInfo;
+    if (isOnVehicle) {
+        const auto poseOnVehicle = self.BindInfo->RelativeTransInfo;
+        if (poseOnVehicle) {
+            self.ReceivePlayerRelativeWalk(poseOnVehicle->Direction, unknownStart, poseOnVehicle->Position,
+                                           action);
         }
         return;
     }
-    const auto place = incoming.TransInfo;
-    if (!place) return;
-    const bool jumps = action == EWalkAction::JumpStart || action == EWalkAction::JumpStop;
-    if (!jumps && place->Direction == self.Direction() && place->Position == self.Position()) return;
-    self.TransInfo = place;
-    self.ReceivePlayerWalk(place->Direction, {}, place->Position, action, false);
+
+    const auto pose = incoming.TransInfo;
+    if (!pose) return;
+
+    // A jump is reported even if it starts or ends on the spot.
+    const bool isJump = action == EWalkAction::JumpStart || action == EWalkAction::JumpStop;
+    const bool isSamePose = pose->Direction == self.Direction() && pose->Position == self.Position();
+    if (isSamePose && !isJump) return;
+
+    // ReceivePlayerWalk() only has to raise the event, since the new pose is stored here.
+    self.TransInfo = pose;
+    self.ReceivePlayerWalk(pose->Direction, unknownStart, pose->Position, action, /*updateTransInfo=*/false);
 }
 
 }  // namespace
 
 void PlayerInfo::ReceivePlayerChanged(const PlayerInfo& msgPlayer) {
     UserId = msgPlayer.UserId;
-    if (AssignIfSet(SitNO, msgPlayer.SitNO)) RaiseOrLog(OnSitNoChanged, SitNO);
+    const bool hasNewSeat = AssignIfSet(SitNO, msgPlayer.SitNO);
+    if (hasNewSeat) RaiseOrLog(OnSitNoChanged, SitNO);
+
     UpdateAttributes(*this, msgPlayer);
     if (msgPlayer.CliType) CliType = msgPlayer.CliType;
     if (msgPlayer.ClientFunctions) ClientFunctions = msgPlayer.ClientFunctions;
+
     const bool isNewTemplate = AssignIfSet(StaticId, msgPlayer.StaticId);
     UpdateFace(*this, msgPlayer);
     if (msgPlayer.Pool) UpdateVariables(*this, msgPlayer, isNewTemplate);
 
-    ReplaceAndRaise<&PlayerInfo::RoleConfigs, &PlayerInfo::OnRoleConfigChanged>(*this, msgPlayer);
+    ReplaceAndRaise(RoleConfigs, msgPlayer.RoleConfigs, OnRoleConfigChanged);
     if (!msgPlayer.Currency.empty()) {
         Currency = msgPlayer.Currency;
         RaiseOrLog(OnCurrencyChanged, Currency);
     }
-    ReplaceAndRaise<&PlayerInfo::PackItems, &PlayerInfo::OnPackageChanged>(*this, msgPlayer);
-    ReplaceAndRaise<&PlayerInfo::Task, &PlayerInfo::OnTaskChanged>(*this, msgPlayer);
-    ReplaceAndRaise<&PlayerInfo::Activity, &PlayerInfo::OnActivityChanged>(*this, msgPlayer);
+    ReplaceAndRaise(PackItems, msgPlayer.PackItems, OnPackageChanged);
+    ReplaceAndRaise(Task, msgPlayer.Task, OnTaskChanged);
+    ReplaceAndRaise(Activity, msgPlayer.Activity, OnActivityChanged);
 
     for (const auto& [part, pose] : msgPlayer.SubTransInfo) ReceiveBodyChange(part, pose);
     UpdateVehicle(*this, msgPlayer);
@@ -168,51 +201,88 @@ void PlayerInfo::ReceivePlayerChanged(const PlayerInfo& msgPlayer) {
 }
 
 void PlayerInfo::UpdateAllFileds(const PlayerInfo& msgPlayer) {
-    using P = PlayerInfo;
-    CopyMembers<&P::UserId, &P::Gender, &P::SitNO, &P::Name, &P::HeadIcon, &P::AppealNO, &P::FacesVersion,
-                &P::FaceModeId, &P::FacesToken, &P::SurfaceEx, &P::Equipment, &P::RoleConfigs,
-                &P::Transfiguration, &P::Basicstate, &P::PlayerAllGears, &P::DefaultAvatarAnimation,
-                &P::AvatarAnimation, &P::PlayingAnimationId, &P::PlayingAnimationTime, &P::SelfCopyName,
-                &P::SelfSpaceId, &P::SelfCopyId, &P::Currency, &P::Task, &P::Activity, &P::PackItems,
-                &P::IsBindVehicle, &P::ClientFunctions, &P::BindInfo, &P::StaticId, &P::SubTransInfo,
-                &P::WorldId, &P::SpaceId, &P::Pool, &P::TransInfo, &P::Id, &P::Type>(*this, msgPlayer);
+    UserId = msgPlayer.UserId;
+    Gender = msgPlayer.Gender;
+    SitNO = msgPlayer.SitNO;
+    Name = msgPlayer.Name;
+    HeadIcon = msgPlayer.HeadIcon;
+    AppealNO = msgPlayer.AppealNO;
+    FacesVersion = msgPlayer.FacesVersion;
+    FaceModeId = msgPlayer.FaceModeId;
+    FacesToken = msgPlayer.FacesToken;
+    SurfaceEx = msgPlayer.SurfaceEx;
+    Equipment = msgPlayer.Equipment;
+    RoleConfigs = msgPlayer.RoleConfigs;
+    Transfiguration = msgPlayer.Transfiguration;
+    Basicstate = msgPlayer.Basicstate;
+    PlayerAllGears = msgPlayer.PlayerAllGears;
+    DefaultAvatarAnimation = msgPlayer.DefaultAvatarAnimation;
+    AvatarAnimation = msgPlayer.AvatarAnimation;
+    PlayingAnimationId = msgPlayer.PlayingAnimationId;
+    PlayingAnimationTime = msgPlayer.PlayingAnimationTime;
+    SelfCopyName = msgPlayer.SelfCopyName;
+    SelfSpaceId = msgPlayer.SelfSpaceId;
+    SelfCopyId = msgPlayer.SelfCopyId;
+    Currency = msgPlayer.Currency;
+    Task = msgPlayer.Task;
+    Activity = msgPlayer.Activity;
+    PackItems = msgPlayer.PackItems;
+    IsBindVehicle = msgPlayer.IsBindVehicle;
+    ClientFunctions = msgPlayer.ClientFunctions;
+    BindInfo = msgPlayer.BindInfo;
+    StaticId = msgPlayer.StaticId;
+    SubTransInfo = msgPlayer.SubTransInfo;
+    WorldId = msgPlayer.WorldId;
+    SpaceId = msgPlayer.SpaceId;
+    Pool = msgPlayer.Pool;
+    TransInfo = msgPlayer.TransInfo;
+    Id = msgPlayer.Id;
+    Type = msgPlayer.Type;
 }
 
-void PlayerInfo::ReceivePlayerWalk(Vector3 dirction, Vector3 startPos, Vector3 endPos, EWalkAction walkAction,
-                                   bool updateTransInfo) {
-    RaiseOrLog(OnMove, std::make_shared<PlayerMoveData>(dirction, startPos, endPos, false, walkAction));
-    if (updateTransInfo) TransInfo = Core::Utils::ProtobufTransUtils::ToTransformInfo(dirction, endPos);
+void PlayerInfo::ReceivePlayerWalk(Vector3 direction, Vector3 startPos, Vector3 endPos,
+                                   EWalkAction walkAction, bool updateTransInfo) {
+    constexpr bool IsRelative = false;
+    RaiseOrLog(OnMove, std::make_shared<PlayerMoveData>(direction, startPos, endPos, IsRelative, walkAction));
+    if (updateTransInfo) TransInfo = Core::Utils::ProtobufTransUtils::ToTransformInfo(direction, endPos);
 }
 
-void PlayerInfo::ReceivePlayerRelativeWalk(Vector3 dirction, Vector3 startPos, Vector3 endPos,
+void PlayerInfo::ReceivePlayerRelativeWalk(Vector3 direction, Vector3 startPos, Vector3 endPos,
                                            EWalkAction walkAction) {
-    RaiseOrLog(OnMove, std::make_shared<PlayerMoveData>(dirction, startPos, endPos, true, walkAction));
+    constexpr bool IsRelative = true;
+    RaiseOrLog(OnMove, std::make_shared<PlayerMoveData>(direction, startPos, endPos, IsRelative, walkAction));
 }
 
 void PlayerInfo::ReceiveBodyChange(int32_t bodyPart, std::shared_ptr<TransformInfo> transformInfo) {
-    if (auto* known = SubTransInfo.Find(bodyPart)) *known = transformInfo;
+    // Body parts that the record doesn't have yet aren't added.
+    auto* storedPose = SubTransInfo.Find(bodyPart);
+    if (storedPose) *storedPose = transformInfo;
     RaiseOrLog(OnBodyChanged, bodyPart, transformInfo);
 }
 
 void PlayerInfo::ReceiveInteractionUpd(const std::string& cmd) { RaiseOrLog(OnReceiveInteractionUpd, cmd); }
 
 std::optional<std::string> PlayerInfo::ReadTransfiguration(const VarPool& pool) {
+    // An empty text means that the player looks as usual again.
     if (pool.IsDeleted(Key::ShapeShiftAvatarID)) return "";
-    const auto avatar = pool.AllVars.find(Key::ShapeShiftAvatarID);
-    const auto param = pool.AllVars.find(Key::ShapeShiftParam);
-    if (avatar == pool.AllVars.end() || param == pool.AllVars.end()) return std::nullopt;
+
+    const bool hasBothParts =
+        pool.AllVars.contains(Key::ShapeShiftAvatarID) && pool.AllVars.contains(Key::ShapeShiftParam);
+    if (!hasBothParts) return std::nullopt;
     return VarText(pool.GetVar(Key::ShapeShiftAvatarID)) + " " + VarText(pool.GetVar(Key::ShapeShiftParam));
 }
 
-std::string PlayerInfo::CheckNetMsgVar(const MapObjectInfo& mapInfo, std::string_view key,
-                                       const std::string& curValue, bool& changeFlag) {
-    if (!mapInfo.Pool) return {};
-    if (mapInfo.Pool->IsDeleted(key)) {
-        changeFlag = true;
+/// Returns a variable's text from `update`, and sets `hasChanged` to true if that changes `currentValue`.
+std::string PlayerInfo::CheckNetMsgVar(const MapObjectInfo& update, std::string_view key,
+                                       const std::string& currentValue, bool& hasChanged) {
+    if (!update.Pool) return {};
+    if (update.Pool->IsDeleted(key)) {
+        hasChanged = true;
         return {};
     }
-    std::string value = VarText(mapInfo.Pool->GetVar(key));
-    if (!value.empty() && value != curValue) changeFlag = true;
+    std::string value = VarText(update.Pool->GetVar(key));
+    // An empty value is no change: the update may just not contain the variable.
+    if (!value.empty() && value != currentValue) hasChanged = true;
     return value;
 }
 

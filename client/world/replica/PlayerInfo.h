@@ -90,22 +90,22 @@ struct PlayerInfo : CharInfo, std::enable_shared_from_this<PlayerInfo> {
     void UpdateAllFileds(const PlayerInfo& msgPlayer);
 
     /// Raises OnMove. Afterwards, if `updateTransInfo` is true, sets TransInfo to the end of the move.
-    void ReceivePlayerWalk(engine::Vector3 dirction, engine::Vector3 startPos, engine::Vector3 endPos,
+    void ReceivePlayerWalk(engine::Vector3 direction, engine::Vector3 startPos, engine::Vector3 endPos,
                            EWalkAction walkAction, bool updateTransInfo);
     /// Raises OnMove for a move relative to the player's vehicle. TransInfo doesn't change.
-    void ReceivePlayerRelativeWalk(engine::Vector3 dirction, engine::Vector3 startPos, engine::Vector3 endPos,
-                                   EWalkAction walkAction);
+    void ReceivePlayerRelativeWalk(engine::Vector3 direction, engine::Vector3 startPos,
+                                   engine::Vector3 endPos, EWalkAction walkAction);
     void ReceiveBodyChange(int32_t bodyPart, std::shared_ptr<TransformInfo> transformInfo);
     void ReceiveInteractionUpd(const std::string& cmd);
 
     /// Reads the value for the field Transfiguration from a player's variables. Returns `std::nullopt` if
     /// they don't contain it.
     static std::optional<std::string> ReadTransfiguration(const VarPool& pool);
-    /// Returns the variable `key` from the update `mapInfo` as text; empty if there is none. Sets
-    /// `changeFlag` to true if the update removes the variable or gives it a new value: one that isn't empty
-    /// and differs from `curValue`. Otherwise leaves `changeFlag` as it is.
-    static std::string CheckNetMsgVar(const MapObjectInfo& mapInfo, std::string_view key,
-                                      const std::string& curValue, bool& changeFlag);
+    /// Returns the variable `key` from an update as text; empty if there is none. Sets `hasChanged` to true
+    /// if the update removes the variable or gives it a new value: one that isn't empty and differs from
+    /// `currentValue`. Otherwise leaves `hasChanged` as it is.
+    static std::string CheckNetMsgVar(const MapObjectInfo& update, std::string_view key,
+                                      const std::string& currentValue, bool& hasChanged);
 };
 
 }  // namespace Telvo::Zuzi::QEL::World::Protocol::Defines

@@ -71,14 +71,16 @@ void ReadPersonalCopy(PlayerInfo& player, const std::string& list) {
     using engine::JsonData;
     const JsonData copies = JsonData::Parse(list);
     if (!copies.IsArray() || copies.Count() == 0) return;
+
     // Downloaded modules recognise a missing id by this value. As uint64_t, it has only the highest bit set.
     constexpr int64_t NoId = std::numeric_limits<int64_t>::min();
-    const JsonData& own = copies.At(size_t{0});
-    player.SelfCopyId = static_cast<uint64_t>(own.GetValue("copy_id", NoId));
-    player.SelfSpaceId = static_cast<uint64_t>(own.GetValue("space_id", NoId));
-    player.SelfCopyName = own.GetValue("copy_name", "");
+    const JsonData& firstCopy = copies.Elements().front();
+    player.SelfCopyId = static_cast<uint64_t>(firstCopy.GetValue("copy_id", NoId));
+    player.SelfSpaceId = static_cast<uint64_t>(firstCopy.GetValue("space_id", NoId));
+    player.SelfCopyName = firstCopy.GetValue("copy_name", "");
 }
 
+/// Sets the members of `player` whose values are among the player's variables.
 void ReadVariables(PlayerInfo& player) {
     using Key = NetworkObjectParamsKey;
     const VarPool& pool = *player.Pool;
@@ -89,9 +91,10 @@ void ReadVariables(PlayerInfo& player) {
     player.AvatarAnimation = GetNetMsgVar(player, Key::AvatarAnimation);
     player.PlayingAnimationId = GetNetMsgVar(player, Key::PlayingAnimationId);
     player.PlayingAnimationTime = GetNetMsgVar(player, Key::PlayingAnimationTime);
-    if (const std::string copies = VarText(pool.GetVar(Key::PlayerCopyId)); !copies.empty()) {
-        CatchAndLog([&] { ReadPersonalCopy(player, copies); });
-    }
+
+    // Damaged JSON in this variable must not keep the rest of the player's data from being read.
+    const std::string copies = VarText(pool.GetVar(Key::PlayerCopyId));
+    if (!copies.empty()) CatchAndLog([&] { ReadPersonalCopy(player, copies); });
 }
 
 std::shared_ptr<VehicleBindInfo> ToBindInfo(const GameObject::MsgBind& source) {
@@ -100,6 +103,7 @@ std::shared_ptr<VehicleBindInfo> ToBindInfo(const GameObject::MsgBind& source) {
                                              ToTransformInfo(source.msgrelativeposdir()));
 }
 
+/// Converts each message of a list to a record with `convert`.
 template <typename Record, typename Messages, typename Convert>
 std::vector<std::shared_ptr<Record>> ToList(const Messages& messages, Convert convert) {
     std::vector<std::shared_ptr<Record>> list;
@@ -169,8 +173,9 @@ std::shared_ptr<NpcInfo> ToNpc(const GameObject::MsgNpc& source) {
 
 Vector3 ToVector(const GameObject::MsgVarVector3& source) {
     const Vector3 vector{source.x(), source.y(), source.z()};
-    if (!std::isfinite(vector.SquaredLength()))
-        throw engine::InvalidArgumentError("A position contains a number that is infinite or NaN");
+    // If one of the three numbers is infinite or NaN, the length is too.
+    const bool isFinite = std::isfinite(vector.SquaredLength());
+    if (!isFinite) throw engine::InvalidArgumentError("A position contains a number that is infinite or NaN");
     return vector;
 }
 
@@ -186,18 +191,24 @@ std::shared_ptr<TransformInfo> ToTransformInfo(Vector3 direction, Vector3 positi
 std::shared_ptr<RoleConfigs> ToRoleConfigs(const GameObject::MsgRoleConfigs& source) {
     if (!IsPresent(source)) return nullptr;
     auto configs = std::make_shared<RoleConfigs>();
-    configs->MapConfigs =
-        ToList<RoleConfig>(source.mapconfigs(), [](const GameObject::MsgRoleConfig& config) {
-            return std::make_shared<RoleConfig>(config.id(), config.key(), config.val());
-        });
+    const auto toRoleConfig = [](const GameObject::MsgRoleConfig& config) {
+        return std::make_shared<RoleConfig>(config.id(), config.key(), config.val());
+    };
+    configs->MapConfigs = ToList<RoleConfig>(source.mapconfigs(), toRoleConfig);
     Copy(configs->ArrDelConfigs, source.arrdelconfigs());
     return configs;
 }
 
 std::shared_ptr<Currency> ToCurrency(const GameObject::MsgCurrency& source) {
     if (!IsPresent(source)) return nullptr;
-    return std::make_shared<Currency>(source.nid(), source.nnum(), source.strname(), source.strdes(),
-                                      source.strresourcedir(), source.strresourcename());
+    auto currency = std::make_shared<Currency>();
+    currency->Id = source.nid();
+    currency->Num = source.nnum();
+    currency->Name = source.strname();
+    currency->Des = source.strdes();
+    currency->ResourceDir = source.strresourcedir();
+    currency->ResourceName = source.strresourcename();
+    return currency;
 }
 
 std::shared_ptr<PackItems> ToPackItems(const GameObject::MsgPackItems& source) {

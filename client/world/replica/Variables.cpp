@@ -28,9 +28,21 @@ VarValue Unpack(const GameObject::MsgVarAny& source, Read read) {
 }
 
 std::string ToValidUtf8(std::string text) {
-    return engine::IsValidUtf8(text) ? text : engine::RepairUtf8(text);
+    if (engine::IsValidUtf8(text)) return text;
+    return engine::RepairUtf8(text);
 }
 
+/// Reads a table or a pair. `level` is the depth of the values in it.
+VarValue ToTableOrPair(const GameObject::MsgVarAny& source, int level) {
+    if (source.etype() == GameObject::Table) {
+        return Unpack<GameObject::MsgVarTable>(source, [&](auto& table) { return ToTable(table, level); });
+    }
+    return Unpack<GameObject::MsgVarPair>(source, [&](auto& pair) {
+        return std::make_shared<VarPair>(ToObject(pair.anykey(), level), ToObject(pair.anyval(), level));
+    });
+}
+
+/// Converts a value that is contained in `level` tables and pairs.
 VarValue ToObject(const GameObject::MsgVarAny& source, int level) {
     switch (source.etype()) {
         case GameObject::Number:
@@ -42,19 +54,9 @@ VarValue ToObject(const GameObject::MsgVarAny& source, int level) {
                 source, [](auto& text) { return ToValidUtf8(std::move(*text.mutable_strval())); });
         case GameObject::Float:
             return Unpack<GameObject::MsgVarFloat>(source, [](auto& number) { return number.fval(); });
-        default:
-            break;
-    }
-    if (level >= MaxDepth) return {};
-    switch (source.etype()) {
         case GameObject::Table:
-            return Unpack<GameObject::MsgVarTable>(source,
-                                                   [&](auto& table) { return ToTable(table, level + 1); });
         case GameObject::Pair:
-            return Unpack<GameObject::MsgVarPair>(source, [&](auto& pair) {
-                return std::make_shared<VarPair>(ToObject(pair.anykey(), level + 1),
-                                                 ToObject(pair.anyval(), level + 1));
-            });
+            return level < MaxDepth ? ToTableOrPair(source, level + 1) : VarValue();
         default:
             return {};
     }
@@ -62,32 +64,35 @@ VarValue ToObject(const GameObject::MsgVarAny& source, int level) {
 
 /// Returns the number, boolean or text in `source` as a key; `std::nullopt` for other values.
 std::optional<VarKey> ToKey(const GameObject::MsgVarAny& source) {
-    return std::visit(
-        [](auto&& value) -> std::optional<VarKey> {
-            using Value = std::remove_cvref_t<decltype(value)>;
-            if constexpr (std::is_same_v<Value, double>)
-                return static_cast<float>(value);
-            else if constexpr (std::is_constructible_v<VarKey, Value>)
-                return VarKey(std::move(value));
-            else
-                return std::nullopt;
-        },
-        ToObject(source, MaxDepth));
+    // Tables and pairs can't be keys. At the maximum depth, ToObject() doesn't read them.
+    VarValue value = ToObject(source, MaxDepth);
+    if (const auto* number = std::get_if<int64_t>(&value)) return VarKey(*number);
+    if (const auto* flag = std::get_if<bool>(&value)) return VarKey(*flag);
+    if (auto* text = std::get_if<std::string>(&value)) return VarKey(std::move(*text));
+    if (const auto* number = std::get_if<double>(&value)) return VarKey(static_cast<float>(*number));
+    return std::nullopt;
 }
 
+/// Stores a value in the table's map for this type of key.
+void SetEntry(VarTable& table, const VarKey& key, VarValue value) {
+    if (const auto* number = std::get_if<int64_t>(&key)) {
+        table.NumberVars.Set(*number, std::move(value));
+    } else if (const auto* flag = std::get_if<bool>(&key)) {
+        table.BooleanVars.Set(*flag, std::move(value));
+    } else if (const auto* text = std::get_if<std::string>(&key)) {
+        table.StringVars.Set(*text, std::move(value));
+    } else {
+        table.FloatVars.Set(std::get<float>(key), std::move(value));
+    }
+}
+
+/// Converts a table. `level` is the depth of the values in it.
 std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int level) {
     auto table = std::make_shared<VarTable>();
     table->ForceAll = source.bforceall();
     for (const auto& entry : source.arrallvar()) {
-        auto key = ToKey(entry.anykey());
-        if (!key) continue;
-        VarValue value = ToObject(entry.anyval(), level);
-        if (const auto* number = std::get_if<int64_t>(&*key))
-            table->NumberVars.Set(*number, std::move(value));
-        if (const auto* flag = std::get_if<bool>(&*key)) table->BooleanVars.Set(*flag, std::move(value));
-        if (const auto* text = std::get_if<std::string>(&*key))
-            table->StringVars.Set(*text, std::move(value));
-        if (const auto* number = std::get_if<float>(&*key)) table->FloatVars.Set(*number, std::move(value));
+        const auto key = ToKey(entry.anykey());
+        if (key) SetEntry(*table, *key, ToObject(entry.anyval(), level));
     }
     for (const auto& deleted : source.arrdelvarkeys()) {
         if (auto key = ToKey(deleted)) table->DeletedVarKeys.push_back(std::move(*key));
@@ -97,10 +102,10 @@ std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int lev
 
 }  // namespace
 
-VarValue ToObject(const GameObject::MsgVarAny& source) { return ToObject(source, 0); }
+VarValue ToObject(const GameObject::MsgVarAny& source) { return ToObject(source, /*level=*/0); }
 
 std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source) {
-    return IsPresent(source) ? ToTable(source, 0) : nullptr;
+    return IsPresent(source) ? ToTable(source, /*level=*/0) : nullptr;
 }
 
 std::shared_ptr<VarObj> ToVarObj(const GameObject::MsgVarObj& source) {
@@ -127,12 +132,13 @@ std::string VarsToJson(const VarPool::VarMap& AllVars, const std::vector<std::st
     JsonData variables = JsonData::Object();
     for (const auto& [name, variable] : AllVars) {
         if (!variable) continue;
-        std::visit(
-            [&](const auto& value) {
-                if constexpr (std::is_convertible_v<decltype(value), JsonData>) variables[name] = value;
-            },
-            variable->Var);
+        const auto write = [&](const auto& value) {
+            // Tables, pairs and missing values don't convert to JSON.
+            if constexpr (std::is_convertible_v<decltype(value), JsonData>) variables[name] = value;
+        };
+        std::visit(write, variable->Var);
     }
+
     JsonData deleted = JsonData::Array();
     for (const std::string& name : DelVars) deleted.Add(name);
 

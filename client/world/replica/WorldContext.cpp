@@ -21,7 +21,8 @@ using engine::Payload;
 namespace {
 
 void RaiseWorldEvent(const WorldEventList& worldEvent, WorldEventType type, const Payload& data) {
-    RaiseOrLog(worldEvent, type, WorldErrorCode::DEFAULT_ERROR, 0, data);
+    constexpr int32_t NoDetail = 0;
+    RaiseOrLog(worldEvent, type, WorldErrorCode::DEFAULT_ERROR, NoDetail, data);
 }
 
 /// Returns the record with this id, or null. Returns a shared pointer, because a listener may remove the
@@ -41,11 +42,20 @@ void RemoveNearby(Dictionary& near, uint64_t id, const WorldEventList& worldEven
     near.Remove(id);
 }
 
+/// Parses a packed object. `arena` owns the result.
 const GameObject::MsgAnyMapObject& Unpack(const std::string& bytes, google::protobuf::Arena& arena) {
     using Object = GameObject::MsgAnyMapObject;
     auto* object = google::protobuf::Arena::CreateMessage<Object>(&arena);
-    if (object->ParseFromString(bytes)) return *object;
-    throw engine::InvalidArgumentError(Utils::DataParser::ErrorText<Object>(bytes.size()));
+    const bool isValid = object->ParseFromString(bytes);
+    if (!isValid) throw engine::InvalidArgumentError(Utils::DataParser::ErrorText<Object>(bytes.size()));
+    return *object;
+}
+
+/// Passes a command to a player or NPC; does nothing if `receiver` is null. Takes a copy of the pointer,
+/// because a listener may remove the record.
+template <typename Record>
+void PassCommand(std::shared_ptr<Record> receiver, const std::string& command) {
+    if (receiver) receiver->ReceiveInteractionUpd(command);
 }
 
 }  // namespace
@@ -61,16 +71,25 @@ void WorldContext::UpdateRoleList(const QELBase::Proto::SCRoleListRes& roleList)
     for (const auto& role : roleList.arrplayerlist()) {
         CatchAndLog([&] { RoleList.push_back(ToPlayer(role)); });
     }
+    SelectFirstRole();
+}
 
-    if (RoleList.empty() || !selectedPlayer) {
-        selectedPlayer = RoleList.empty() ? nullptr : RoleList.front();
+void WorldContext::SelectFirstRole() {
+    if (RoleList.empty()) {
+        selectedPlayer = nullptr;
         return;
     }
-    const PlayerInfo& first = *RoleList.front();
-    selectedPlayer->Id = first.Id;
-    selectedPlayer->Gender = first.Gender;
-    selectedPlayer->Name = first.Name;
-    selectedPlayer->StaticId = first.StaticId;
+    const std::shared_ptr<PlayerInfo>& firstRole = RoleList.front();
+    if (!selectedPlayer) {
+        selectedPlayer = firstRole;
+        return;
+    }
+
+    // The local player's record stays the same object, and keeps the data that the list doesn't contain.
+    selectedPlayer->Id = firstRole->Id;
+    selectedPlayer->Gender = firstRole->Gender;
+    selectedPlayer->Name = firstRole->Name;
+    selectedPlayer->StaticId = firstRole->StaticId;
 }
 
 void WorldContext::FindPlayerAndSet(uint64_t instanceId) {
@@ -88,16 +107,9 @@ std::shared_ptr<EnterWorldUpd> WorldContext::SolveEnterWorldUpd(
     const auto player = ToPlayer(source);
 
     EnterWorldSpaceTimestamp = timeStamp;
-    ExtractSpaceParam(msg.msgworldspace());
+    if (IsPresent(msg.msgworldspace())) StoreSpaceParams(msg.msgworldspace());
     UpdateChatBan(*player);
-
-    if (!selectedPlayer || selectedPlayer->Id != player->Id) FindPlayerAndSet(player->Id);
-    if (const auto own = selectedPlayer) {
-        own->ReceivePlayerChanged(*player);
-        own->UpdateAllFileds(*player);
-    } else {
-        selectedPlayer = player;
-    }
+    UpdateLocalPlayer(player);
 
     CurrentWorld = world;
     CurrentSpace = space;
@@ -105,32 +117,73 @@ std::shared_ptr<EnterWorldUpd> WorldContext::SolveEnterWorldUpd(
     if (source.msgchar().msgmapobj().msgposdir().has_msgdirection()) {
         InitRotation = engine::Quaternion::Euler(player->Direction());
     }
-    return std::make_shared<EnterWorldUpd>(selectedPlayer, world, space, msg.resourcesdir(),
-                                           msg.resourcename(), CurrentSpaceInitParams, InitPosition,
-                                           InitRotation, ForbidCnt, UnForbidTime);
+    return MakeEnterWorldUpd(msg);
+}
+
+std::shared_ptr<EnterWorldUpd> WorldContext::MakeEnterWorldUpd(
+    const QELBase::Proto::SCEnterWordSpaceUpd& msg) const {
+    auto entered = std::make_shared<EnterWorldUpd>();
+    entered->Player = selectedPlayer;
+    entered->World = CurrentWorld;
+    entered->Space = CurrentSpace;
+    entered->ResourcesDir = msg.resourcesdir();
+    entered->ResourcesName = msg.resourcename();
+    entered->CurrentSpaceInitParams = CurrentSpaceInitParams;
+    entered->InitPosition = InitPosition;
+    entered->InitRotation = InitRotation;
+    entered->ForbidCnt = ForbidCnt;
+    entered->UnForbidTime = UnForbidTime;
+    return entered;
+}
+
+void WorldContext::UpdateLocalPlayer(const std::shared_ptr<PlayerInfo>& player) {
+    const bool isOtherRole = !selectedPlayer || selectedPlayer->Id != player->Id;
+    // Change `selectedPlayer` to this character's record from the role list, if there is one.
+    if (isOtherRole) FindPlayerAndSet(player->Id);
+
+    // Hold the record, because a listener may replace `selectedPlayer`.
+    const auto localPlayer = selectedPlayer;
+    if (localPlayer) {
+        // The first call raises the events, the second one also copies empty and missing values.
+        localPlayer->ReceivePlayerChanged(*player);
+        localPlayer->UpdateAllFileds(*player);
+    } else {
+        selectedPlayer = player;
+    }
 }
 
 void WorldContext::UpdateChatBan(const PlayerInfo& player) {
     // Forget the chat ban if the user has entered the space with a different character than last time. For
     // the same character, the old values stay valid unless `player` has new ones.
-    if (player.Id != m_enteredId) ForbidCnt = UnForbidTime = 0;
+    const bool isOtherRole = player.Id != m_enteredId;
+    if (isOtherRole) ForbidCnt = UnForbidTime = 0;
     m_enteredId = player.Id;
     if (!player.Pool) return;
+
     using Key = NetworkObjectParamsKey;
-    if (const auto* count = std::get_if<int64_t>(&player.Pool->GetVar(Key::ForbidCnt))) ForbidCnt = *count;
-    if (const auto* end = std::get_if<int64_t>(&player.Pool->GetVar(Key::ForbidTime))) {
-        const auto now = static_cast<int64_t>(EnterWorldSpaceTimestamp / 1000);
-        UnForbidTime = *end > now ? *end - now : 0;
+    const auto* count = std::get_if<int64_t>(&player.Pool->GetVar(Key::ForbidCnt));
+    if (count) ForbidCnt = *count;
+
+    const auto* endSeconds = std::get_if<int64_t>(&player.Pool->GetVar(Key::ForbidTime));
+    if (endSeconds) {
+        const auto nowSeconds = static_cast<int64_t>(EnterWorldSpaceTimestamp / 1000);
+        UnForbidTime = *endSeconds > nowSeconds ? *endSeconds - nowSeconds : 0;
     }
 }
 
 std::shared_ptr<SpaceChangedUpd> WorldContext::ExtractSpaceParam(const GameObject::MsgWorldSpace& space) {
     if (!IsPresent(space)) return nullptr;
+    StoreSpaceParams(space);
+    return std::make_shared<SpaceChangedUpd>(CurrentSpaceInitParams, CurrentSpaceCopyId);
+}
+
+void WorldContext::StoreSpaceParams(const GameObject::MsgWorldSpace& space) {
     const auto& id = space.msgobject().instanceid();
-    CurrentSpaceCopyId = id.etype() == GameObject::Copy ? id.nid() : 0;
+    const bool isCopy = id.etype() == GameObject::Copy;
+    CurrentSpaceCopyId = isCopy ? id.nid() : 0;
+
     const auto variables = ToVarPool(space.msgobject().varpool());
     CurrentSpaceInitParams = variables ? VarsToJson(variables->AllVars, variables->DelVars) : "";
-    return std::make_shared<SpaceChangedUpd>(CurrentSpaceInitParams, CurrentSpaceCopyId);
 }
 
 // --- Nearby players and objects
@@ -144,35 +197,51 @@ void WorldContext::SolveNearByUpd(const QELBase::Proto::SCMsgNearbyUpd& msg, Wor
         }
     }
 
-    // A message contains either packed objects or plain ones, never both. Parse all packed objects in the
-    // same small buffer, because it stays in the processor's cache.
+    // The server sends objects either packed or plain. If a message has packed ones, its plain ones are
+    // ignored.
+    const bool hasPackedObjects = !msg.bytesaddorupdobjs().empty();
+    if (!hasPackedObjects) {
+        for (const auto& object : msg.arraddorupdobjs()) ProcNearby(object, worldEvent);
+        return;
+    }
+
+    // Parse all packed objects in the same small buffer, because it stays in the processor's cache.
     std::array<char, 16 * 1024> memory;
     for (const std::string& bytes : msg.bytesaddorupdobjs()) {
         google::protobuf::Arena arena(memory.data(), memory.size());
         CatchAndLog([&] { ProcNearby(Unpack(bytes, arena), worldEvent); });
     }
-    if (!msg.bytesaddorupdobjs().empty()) return;
-    for (const auto& object : msg.arraddorupdobjs()) ProcNearby(object, worldEvent);
 }
 
 void WorldContext::ProcNearby(const GameObject::MsgAnyMapObject& nearbyObj,
                               const WorldEventList& worldEvent) {
+    // An error in one part must not keep the other part from being read.
     if (nearbyObj.has_msgplayer()) {
-        CatchAndLog([&] {
-            const auto player = ToPlayer(nearbyObj.msgplayer());
-            if (nearByPlayers.Has(player->Id)) return SolvePlayerChanged(player);
-            nearByPlayers.Set(player->Id, player);
-            RaiseWorldEvent(worldEvent, WorldEventType::NEARBY_PLAYER_ENTER, player);
-        });
+        CatchAndLog([&] { AddOrUpdatePlayer(nearbyObj.msgplayer(), worldEvent); });
     }
     if (nearbyObj.has_msgnpc()) {
-        CatchAndLog([&] {
-            const auto npc = ToNpc(nearbyObj.msgnpc());
-            if (const auto known = Find(nearByObjects, npc->Id))
-                return known->Update(*npc, nearbyObj.msgnpc());
-            nearByObjects.Set(npc->Id, npc);
-            RaiseWorldEvent(worldEvent, WorldEventType::NEARBY_NPC_ADD, npc);
-        });
+        CatchAndLog([&] { AddOrUpdateNpc(nearbyObj.msgnpc(), worldEvent); });
+    }
+}
+
+void WorldContext::AddOrUpdatePlayer(const GameObject::MsgPlayer& message, const WorldEventList& worldEvent) {
+    const auto player = ToPlayer(message);
+    if (nearByPlayers.Has(player->Id)) {
+        SolvePlayerChanged(player);
+    } else {
+        nearByPlayers.Set(player->Id, player);
+        RaiseWorldEvent(worldEvent, WorldEventType::NEARBY_PLAYER_ENTER, player);
+    }
+}
+
+void WorldContext::AddOrUpdateNpc(const GameObject::MsgNpc& message, const WorldEventList& worldEvent) {
+    const auto npc = ToNpc(message);
+    const auto known = Find(nearByObjects, npc->Id);
+    if (known) {
+        known->Update(*npc, message);
+    } else {
+        nearByObjects.Set(npc->Id, npc);
+        RaiseWorldEvent(worldEvent, WorldEventType::NEARBY_NPC_ADD, npc);
     }
 }
 
@@ -186,39 +255,49 @@ void WorldContext::SolvePlayerChanged(const std::shared_ptr<PlayerInfo>& mp) {
 void WorldContext::SolveInteractionUpd(const QELBase::Proto::SCInteractionUpd& msg,
                                        WorldEventList worldEvent) {
     const std::string& command = msg.strcmd();
-    const auto receive = [&](auto receiver) {
-        if (receiver) receiver->ReceiveInteractionUpd(command);
-    };
     for (const auto& id : msg.dstids()) {
-        if (id.etype() == GameObject::Player) receive(Find(nearByPlayers, id.nid()));
-        if (id.etype() == GameObject::Npc) receive(Find(nearByObjects, id.nid()));
+        if (id.etype() == GameObject::Player) {
+            PassCommand(Find(nearByPlayers, id.nid()), command);
+        } else if (id.etype() == GameObject::Npc) {
+            PassCommand(Find(nearByObjects, id.nid()), command);
+        }
     }
-    if (!msg.dstids().empty()) return;
 
-    if (command == strReplaceLogout) {
+    // A command without receivers is for the local player.
+    const bool isForLocalPlayer = msg.dstids().empty();
+    if (IsReplaceLogout(msg)) {
         RaiseWorldEvent(worldEvent, WorldEventType::REPLACE_LOGOUT, command);
         Clear();
-    } else {
-        receive(selectedPlayer);
+    } else if (isForLocalPlayer) {
+        PassCommand(selectedPlayer, command);
     }
+}
+
+bool WorldContext::IsReplaceLogout(const QELBase::Proto::SCInteractionUpd& msg) {
+    return msg.dstids().empty() && msg.strcmd() == strReplaceLogout;
 }
 
 void WorldContext::SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& message) {
     const auto direction = ToVector(RequirePresent(message.msgdir()));
     const auto start = ToVector(RequirePresent(message.msgstartpos()));
     const auto end = ToVector(RequirePresent(message.msgendpos()));
-    if (const auto player = Find(nearByPlayers, RequirePresent(message.msgplayerid()).nid())) {
-        player->ReceivePlayerWalk(direction, start, end, EWalkAction::None, true);
+    const uint64_t playerId = RequirePresent(message.msgplayerid()).nid();
+
+    const auto player = Find(nearByPlayers, playerId);
+    if (player) {
+        player->ReceivePlayerWalk(direction, start, end, EWalkAction::None, /*updateTransInfo=*/true);
     }
 }
 
 void WorldContext::SolveBodyChange(const QELBase::Proto::CSCliBodyPartChgPosReq& message) {
+    // Throw if a part of the pose is missing. ToTransformInfo() would replace it by zero.
     const auto& pose = message.msgposdir();
     RequirePresent(pose.msgposition());
     RequirePresent(pose.msgdirection());
-    if (const auto player = Find(nearByPlayers, RequirePresent(message.msgplayerid()).nid())) {
-        player->ReceiveBodyChange(message.bodypart(), ToTransformInfo(pose));
-    }
+    const uint64_t playerId = RequirePresent(message.msgplayerid()).nid();
+
+    const auto player = Find(nearByPlayers, playerId);
+    if (player) player->ReceiveBodyChange(message.bodypart(), ToTransformInfo(pose));
 }
 
 void WorldContext::ClearNearby() {

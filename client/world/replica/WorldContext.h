@@ -16,6 +16,8 @@ class SCMsgNearbyUpd;
 class SCRoleListRes;
 namespace GameObject {
 class MsgAnyMapObject;
+class MsgNpc;
+class MsgPlayer;
 class MsgWorldSpace;
 }  // namespace GameObject
 }  // namespace QELBase::Proto
@@ -36,6 +38,8 @@ class WorldContext {
 public:
     /// Command with which the server reports that the account has logged in on another device.
     static constexpr std::string_view strReplaceLogout = "$replace_logout";
+    /// Returns whether a message is that command. It has no receivers then.
+    static bool IsReplaceLogout(const QELBase::Proto::SCInteractionUpd& msg);
 
     /// When each avatar may be used: a JSON array from the last list of the user's characters, or null.
     engine::JsonData AvatarExpire;
@@ -92,10 +96,24 @@ public:
     void Clear();
 
 private:
+    /// Stores the variables and the copy id of the space that the user is in.
+    void StoreSpaceParams(const QELBase::Proto::GameObject::MsgWorldSpace& space);
+    /// Returns the data of the event for the entry into a space, whose state has been stored already.
+    std::shared_ptr<Protocol::EnterWorldUpd> MakeEnterWorldUpd(
+        const QELBase::Proto::SCEnterWordSpaceUpd& msg) const;
+    /// Makes the first character in RoleList the local player. If the list is empty, there is none.
+    void SelectFirstRole();
+    /// Makes the user's character with this id the local player. Does nothing if RoleList doesn't have it.
     void FindPlayerAndSet(uint64_t instanceId);
+    /// Updates the local player from the record that came with the entry into a space.
+    void UpdateLocalPlayer(const std::shared_ptr<Protocol::PlayerInfo>& player);
     void UpdateChatBan(const Protocol::PlayerInfo& player);
+    /// Adds or updates the player, the NPC, or both, that a message contains.
     void ProcNearby(const QELBase::Proto::GameObject::MsgAnyMapObject& nearbyObj,
                     const WorldEventList& worldEvent);
+    void AddOrUpdatePlayer(const QELBase::Proto::GameObject::MsgPlayer& message,
+                           const WorldEventList& worldEvent);
+    void AddOrUpdateNpc(const QELBase::Proto::GameObject::MsgNpc& message, const WorldEventList& worldEvent);
 
     std::shared_ptr<Protocol::PlayerInfo> selectedPlayer;
     Protocol::PlayerDictionary nearByPlayers;

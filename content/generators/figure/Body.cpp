@@ -31,6 +31,7 @@ Field MaleTorso(const BodyMeasures& b) {
 BodyField MakeBodyField(const BodyMeasures& b) {
     const float arm = b.male ? 1.22f : 1.0f, leg = b.male ? 1.08f : 1.0f;
     const Vector3 elbow = b.Elbow(), wrist = b.Wrist();
+
     // Start men's arms a little lower, so that the shoulders slope. Otherwise, clothes look as if they hung
     // on a hanger.
     const Vector3 start = b.shoulder - Vector3{0, b.male ? 0.012f : 0, 0};
@@ -63,19 +64,22 @@ Field HandField(const BodyMeasures& measures) {
          Capsule(at(0.022f, -0.001f, -0.012f), at(0.070f, -0.002f, -0.020f), 0.0140f * s, 0.0110f * s)});
     const Field wrist =
         Capsule(at(-0.050f, 0, 0), at(0.016f, 0, 0), 0.0125f * (measures.male ? 1.2f : 1.0f), 0.0175f * s);
-    std::vector<Field> parts{palm, wrist};
+    std::vector<Field> fingers;
     for (const Finger& finger : Fingers(measures)) {
         const float r = finger.radius;
-        parts.push_back(SmoothTube({{finger.joints[0], r * 1.08f},
-                                    {finger.joints[1], r},
-                                    {finger.joints[2], r * 0.93f},
-                                    {finger.joints[3], r * 0.78f}}));
+        fingers.push_back(SmoothTube({{finger.joints[0], r * 1.08f},
+                                      {finger.joints[1], r},
+                                      {finger.joints[2], r * 0.93f},
+                                      {finger.joints[3], r * 0.78f}}));
     }
+
     // Blend the fingers with the palm, but hardly with each other.
-    return [parts](Vector3 p) {
-        float fingers = parts[2](p);
-        for (size_t i = 3; i < parts.size(); ++i) fingers = SoftMinimum(fingers, parts[i](p), 0.0025f);
-        return SoftMinimum(SoftMinimum(parts[0](p), parts[1](p), 0.03f), fingers, 0.012f);
+    return [=](Vector3 p) {
+        float toFingers = fingers[0](p);
+        for (size_t i = 1; i < fingers.size(); ++i)
+            toFingers = SoftMinimum(toFingers, fingers[i](p), 0.0025f);
+        const float toPalm = SoftMinimum(palm(p), wrist(p), 0.03f);
+        return SoftMinimum(toPalm, toFingers, 0.012f);
     };
 }
 

@@ -15,6 +15,7 @@ BodySkin::BodySkin(const BodyMeasures& measures, const Skeleton& skeleton, const
     const float wide = measures.Wrist().x + 0.08f;
     m_surface = Polygonise(SmoothUnion(0.02f, {body.torso, body.arms, body.legs, body.neck}),
                            {{-wide, -0.06f, -0.20f}, {wide, measures.neck + 0.12f, 0.20f}}, 0.020f);
+
     std::vector<BoneCapsule> capsules = BoneCapsules(skeleton, measures, Bones);
     for (BoneCapsule& bone : capsules) {
         // Let the upper legs begin a little below the hip joints. Otherwise, the buttocks, and clothes that
@@ -26,12 +27,14 @@ BodySkin::BodySkin(const BodyMeasures& measures, const Skeleton& skeleton, const
 }
 
 BoneWeights BodySkin::WeightsAt(Vector3 position) const {
-    float nearest = 1e9f;
-    for (const Vector3& p : m_surface.positions) nearest = std::min(nearest, (p - position).SquaredLength());
+    float nearestSquared = 1e9f;
+    for (const Vector3& p : m_surface.positions)
+        nearestSquared = std::min(nearestSquared, (p - position).SquaredLength());
+
     // Average the weights of the nearest vertex and of all vertices that are at most 24 mm further away. With
     // the nearest vertex's weights alone, cloth between two limbs would fold.
-    const float reach = std::sqrt(nearest) + 0.024f;
-    std::map<uint16_t, float> weights;
+    const float reach = std::sqrt(nearestSquared) + 0.024f;
+    std::map<uint16_t, float> weights;  // by bone
     for (size_t i = 0; i < m_surface.VertexCount(); ++i) {
         const float squared = (m_surface.positions[i] - position).SquaredLength();
         if (squared > reach * reach) continue;
@@ -51,21 +54,28 @@ void BodySkin::Bind(Surface& surface) const {
 
 void BodySkin::BindSkirt(Surface& surface) const {
     const auto find = [&](const char* bone) { return static_cast<uint16_t>(m_skeleton.Find(bone)); };
-    const uint16_t hips = find("hips"), front = find("skirt_front"), back = find("skirt_back"),
-                   legs[] = {find("left_upper_leg"), find("right_upper_leg")};
+    const uint16_t hips = find("hips");
+    const uint16_t skirtFront = find("skirt_front"), skirtBack = find("skirt_back");
+    const uint16_t leftLeg = find("left_upper_leg"), rightLeg = find("right_upper_leg");
+
     surface.weights.clear();
     for (const Vector3& position : surface.positions) {
         // `hangs` is 0 where the cloth moves with the hips and 1 where it hangs around the legs. In between,
         // it is the weight that the leg bones have on the body under the cloth.
         const BoneWeights body = WeightsAt(position);
-        float hangs = position.y < m_measures.leg.y - 0.12f ? 1.0f : 0.0f;
+        const bool isBelowHips = position.y < m_measures.leg.y - 0.12f;
+        float hangs = isBelowHips ? 1.0f : 0.0f;
         for (size_t i = 0; i < body.bones.size() && hangs < 1; ++i) {
-            if (body.bones[i] == legs[0] || body.bones[i] == legs[1]) hangs += body.weights[i];
+            if (body.bones[i] == leftLeg || body.bones[i] == rightLeg) hangs += body.weights[i];
         }
+
+        // Hanging cloth moves with the skirt's bones in front and at the back, and with a leg at the sides.
         const Vector3 out = Unit({position.x, 0, position.z * 1.2f});
-        const float along = out.z * out.z;
-        surface.weights.push_back({{hips, out.z > 0 ? front : back, legs[position.x > 0]},
-                                   {1 - hangs, hangs * along, hangs * (1 - along), 0}});
+        const float skirtShare = out.z * out.z;
+        const uint16_t skirt = out.z > 0 ? skirtFront : skirtBack;
+        const uint16_t leg = position.x > 0 ? rightLeg : leftLeg;
+        surface.weights.push_back(
+            {{hips, skirt, leg}, {1 - hangs, hangs * skirtShare, hangs * (1 - skirtShare), 0}});
     }
 }
 

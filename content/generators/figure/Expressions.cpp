@@ -18,6 +18,7 @@ struct Face {
     Vector3 MouthCorner() const { return {head.mouthWidth, MouthLine(head, head.mouthWidth), 0.069f}; }
 };
 
+/// Returns 1 at `middle`, falling to 0 at a distance of `reach` metres.
 float Nearness(Vector3 position, Vector3 middle, float reach) {
     return Falloff(Distance(position, middle), reach);
 }
@@ -29,11 +30,12 @@ float JawWeight(const Face& face, Vector3 p) {
     if (face.matter != FaceMatter::Skin) return 0;
     const float width = face.head.mouthWidth, across = std::fabs(p.x);
     const float below = MouthLine(face.head, std::clamp(p.x, -width, width)) - p.y;
-    const float parted = below > 0 ? 1.0f : 0.0f;
-    const float between = SmoothStep(-0.020f, 0.020f, below);
+    const float sharp = below > 0 ? 1.0f : 0.0f;
+    const float gradual = SmoothStep(-0.020f, 0.020f, below);
+    const float weight = Lerp(sharp, gradual, SmoothStep(width * 0.35f, width * 1.02f, across));
+
     // Keep the edge of the face still, where it meets the skull.
-    return Lerp(parted, between, SmoothStep(width * 0.35f, width * 1.02f, across)) *
-           SmoothStep(0.002f, 0.045f, p.z - (0.006f - 0.16f * p.y));
+    return weight * SmoothStep(0.002f, 0.045f, p.z - (0.006f - 0.16f * p.y));
 }
 
 /// Returns how close a point is to the lips: 1 in their middle, falling to 0 at a distance of about `reach`
@@ -159,15 +161,19 @@ Vector3 BrowOuterUp(const Face& face, Vector3 p) {
 Vector3 MoveLids(const Face& face, Vector3 p, float upper, float lower) {
     if (!face.IsSkin() || p.x <= 0 || p.z < face.head.eye.z) return {};
     const EyeAngles at = ToEyeAngles(face.head, p);
+
+    // Skin that is further away from the eyeball, or close to the brow, moves less.
     const float strength = (1 - SmoothStep(0.012f, 0.030f, at.distance - face.head.eyeRadius)) *
                            (1 - SmoothStep(0.020f, 0.030f, p.y));
+
     const float top = UpperLid(face.head, at.aside), bottom = LowerLid(face.head, at.aside);
-    const float middle = (top + bottom) * 0.5f;
-    const float reach = 0.60f;  // radians from the lid's edge; skin beyond stays still
-    const float edge = at.up > middle ? top : bottom;
-    const float slide = (at.up > middle ? bottom - top : top - bottom) * (at.up > middle ? upper : lower);
-    const float away = std::fabs(at.up - edge) / reach;
-    const float share = std::max(1 - away, 0.0f);
+    const bool isOnUpperLid = at.up > (top + bottom) * 0.5f;
+    const float edge = isOnUpperLid ? top : bottom;
+    const float slide = isOnUpperLid ? (bottom - top) * upper : (top - bottom) * lower;
+
+    constexpr float Reach = 0.60f;  // radians from the lid's edge; skin beyond stays still
+    const float share = std::max(1 - std::fabs(at.up - edge) / Reach, 0.0f);
+
     // Lift the lid off the eyeball a little, or the long triangles of the lid would cut into the eyeball.
     const float raised = 0.0012f * std::fabs(slide) * share;
     const Vector3 moved = FromEyeAngles(face.head, {at.aside, at.up + slide * share, at.distance + raised});
@@ -198,7 +204,7 @@ enum Side { Both, Left, Right };
 struct Entry {
     const char* name;
     Side side;
-    Vector3 (*move)(const Face&, Vector3);
+    Vector3 (*move)(const Face&, Vector3);  // returns the offset by which a point moves
 };
 
 constexpr Entry Table[ExpressionCount] = {
@@ -264,9 +270,11 @@ const char* ExpressionName(int expression) { return Table[expression].name; }
 Vector3 ApplyExpression(const HeadShape& head, int expression, FaceMatter matter, Vector3 rest) {
     const Entry& entry = Table[expression];
     const Face face{head, matter};
+
     // Functions for one side of the face are written for its right side. For the left side, where x < 0,
     // mirror the position before the call and the result after it.
-    return rest + (entry.side == Left ? Mirror(entry.move(face, Mirror(rest))) : entry.move(face, rest));
+    if (entry.side == Left) return rest + Mirror(entry.move(face, Mirror(rest)));
+    return rest + entry.move(face, rest);
 }
 
 }  // namespace content

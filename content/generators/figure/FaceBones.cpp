@@ -7,6 +7,9 @@ namespace content {
 
 namespace {
 
+/// Values of FaceBone::pair.
+constexpr bool Paired = true, Single = false;
+
 /// Returns a function for FaceBone::share, the influence of a bone at a position. Its value is `most` in the
 /// middle of an ellipsoid, and 0 at the surface and outside. `core`: where the value begins to fall, from 0
 /// (the middle) to 1 (the surface).
@@ -24,7 +27,7 @@ struct LidPosition {
     const HeadShape& shape;
     float across;  // -1 at the inner corner, 1 at the outer one
     float up;      // angle above the middle of the opening, in radians
-    bool upper;
+    bool upper;    // on the upper lid
 
     LidPosition(const HeadShape& shape, Vector3 position) : shape(shape) {
         const EyeAngles at = ToEyeAngles(shape, position);
@@ -39,6 +42,8 @@ struct LidPosition {
         const float edge = (upper ? shape.eyeUp : shape.eyeDown) * arch;
         return arch * (1 - SmoothStep(0, upper ? 0.42f : 0.36f, std::fabs(up) - edge));
     }
+    /// Returns how much the point moves with a corner of the eye: the inner one if `side` is -1, the outer
+    /// one if it is 1.
     float CornerWeight(float side) const {
         return Falloff(across - side, 0.75f) * (1 - SmoothStep(0.35f, 0.75f, std::fabs(up)));
     }
@@ -52,32 +57,38 @@ std::vector<FaceBone> EyeBones(const HeadShape& shape) {
         const float end = Lerp(0.0405f, 0.0520f, SmoothStep(0.010f, 0.045f, p.x));
         // Above the eye, a larger area moves fully with the bone "whole_eye". It includes the skin that
         // closing lids pull down over the eyeball, because this skin must then move with the eyeball.
-        const float whole = Lerp(0.0250f, 0.0300f, SmoothStep(0.005f, 0.020f, p.y));
-        return (1 - SmoothStep(whole, end, distance)) * SmoothStep(0.005f, 0.040f, p.z);
+        const float start = Lerp(0.0250f, 0.0300f, SmoothStep(0.005f, 0.020f, p.y));
+        return (1 - SmoothStep(start, end, distance)) * SmoothStep(0.005f, 0.040f, p.z);
     };
+
+    // The next three return functions for FaceBone::share. There are bones for the inner and the outer corner
+    // of the eye, for the inner and the outer half of the upper lid, and for the whole lower lid.
+    constexpr float Inner = -1, Outer = 1;
     const auto corner = [=](float side) {
         return [=](Vector3 p) { return LidPosition(shape, p).CornerWeight(side); };
     };
-    const auto upper = [=](float side) {
+    const auto upperLid = [=](float side) {
         return [=](Vector3 p) {
             const LidPosition at(shape, p);
             return at.upper ? at.EdgeWeight() * SmoothStep(-1.1f, 1.1f, at.across * side) : 0.0f;
         };
     };
-    const auto lower = [=](Vector3 p) {
+    const auto lowerLid = [=](Vector3 p) {
         const LidPosition at(shape, p);
         return at.upper ? 0.0f : at.EdgeWeight();
     };
-    return {{"whole_eye", "head01", true, shape.eye, whole},
-            {"inner_eye", "whole_eye", true, shape.eye, corner(-1)},
-            {"outter_eye", "whole_eye", true, shape.eye, corner(1)},
-            {"inner_eyelid", "whole_eye", true, shape.eye, upper(-1)},
-            {"outter_eyelid", "whole_eye", true, shape.eye, upper(1)},
-            {"lower_eyelid", "whole_eye", true, shape.eye, lower}};
+    return {{"whole_eye", "head01", Paired, shape.eye, whole},
+            {"inner_eye", "whole_eye", Paired, shape.eye, corner(Inner)},
+            {"outter_eye", "whole_eye", Paired, shape.eye, corner(Outer)},
+            {"inner_eyelid", "whole_eye", Paired, shape.eye, upperLid(Inner)},
+            {"outter_eyelid", "whole_eye", Paired, shape.eye, upperLid(Outer)},
+            {"lower_eyelid", "whole_eye", Paired, shape.eye, lowerLid}};
 }
 
 std::vector<FaceBone> BrowBones(const HeadShape& shape) {
     const float y = 0.0360f - 0.5f * shape.brow;
+    // Returns the FaceBone::share of the bone that moves the brow between two values of x. It fades out at
+    // both ends of the brow, and above and below it.
     const auto part = [=](float from, float to) {
         return [=](Vector3 p) {
             const float along = SmoothStep(from - 0.014f, from + 0.014f, p.x) *
@@ -87,45 +98,65 @@ std::vector<FaceBone> BrowBones(const HeadShape& shape) {
                    SmoothStep(0.02f, 0.045f, p.z);
         };
     };
-    return {{"front_brow", "head01", true, {0.021f, y, 0.080f}, part(-1, 0.030f)},
-            {"middle_brow", "head01", true, {0.038f, y + 0.002f, 0.076f}, part(0.030f, 0.048f)},
-            {"end_brow", "head01", true, {0.056f, y - 0.003f, 0.064f}, part(0.048f, 1)}};
+    return {{"front_brow", "head01", Paired, {0.021f, y, 0.080f}, part(-1, 0.030f)},
+            {"middle_brow", "head01", Paired, {0.038f, y + 0.002f, 0.076f}, part(0.030f, 0.048f)},
+            {"end_brow", "head01", Paired, {0.056f, y - 0.003f, 0.064f}, part(0.048f, 1)}};
 }
 
 std::vector<FaceBone> NoseBones(const HeadShape& shape) {
     const float tip = -shape.noseLength, r = shape.noseRadius;
+    // The influence of the bone "whole_nose": the ridge gets wider from the bridge down to the tip.
     const auto whole = [=](Vector3 p) {
         const float wide = 0.005f + 0.009f * SmoothStep(0, tip, p.y);
         return (1 - SmoothStep(wide, wide + 0.011f, std::fabs(p.x))) *
                (1 - SmoothStep(-0.004f, 0.014f, p.y)) * SmoothStep(tip - 0.021f, tip - 0.010f, p.y) *
                SmoothStep(0.04f, 0.06f, p.z);
     };
-    return {{"whole_nose", "head01", false, {0, 0.002f, 0.0760f}, whole},
+    return {{"whole_nose", "head01", Single, {0, 0.002f, 0.0760f}, whole},
             {"nose_nosewing",
              "whole_nose",
-             true,
+             Paired,
              {r * 1.15f, tip - 0.0015f, 0.0840f},
              EllipsoidFalloff({r * 1.5f, tip - 0.002f, 0.0845f}, {0.0095f, 0.0105f, 0.014f}, 0.95f, 0.25f)},
             {"nose_tip",
              "whole_nose",
-             false,
+             Single,
              {0, tip, 0.0915f},
              EllipsoidFalloff({0, tip, 0.0970f}, {0.0125f, 0.0120f, 0.016f}, 0.95f, 0.3f)},
             {"nose_under",
              "whole_nose",
-             false,
+             Single,
              {0, tip - 0.0065f, 0.0860f},
              EllipsoidFalloff({0, tip - 0.0080f, 0.0880f}, {0.0090f, 0.0070f, 0.014f}, 0.9f)},
             {"nose",
              "whole_nose",
-             false,
+             Single,
              {0, tip * 0.55f, 0.0835f},
              EllipsoidFalloff({0, tip * 0.52f, 0.0900f}, {0.0120f, 0.0140f, 0.020f}, 0.95f, 0.2f)},
             {"nose_bridge",
              "whole_nose",
-             false,
+             Single,
              {0, 0.002f, 0.0745f},
              EllipsoidFalloff({0, 0.000f, 0.0810f}, {0.0130f, 0.0140f, 0.020f}, 0.95f, 0.2f)}};
+}
+
+/// Returns the FaceBone::share (the influence) of a bone on a lip: 0 at the line between the lips, and
+/// highest at the outline of the lip. `lip` is 1 for the upper lip and -1 for the lower one. `isInMiddle`:
+/// whether it is the bone in the middle of the lip, not one at its sides.
+std::function<float(Vector3)> LipShare(const HeadShape& shape, float lip, bool isInMiddle) {
+    return [=](Vector3 p) {
+        const float w = shape.mouthWidth;
+        const float across = (isInMiddle ? std::fabs(p.x) : p.x) / w;
+        const float up = (p.y - MouthLine(shape, std::clamp(p.x, -w, w))) * lip / shape.lips;
+        const float front = 0.0790f - 0.0125f * across * across;  // z of the lip's surface
+        const float outline = lip > 0 ? 1.35f : 1.65f;
+        const float height =
+            SmoothStep(0.15f, outline * 0.8f, up) * (1 - SmoothStep(outline, outline + 1.4f, up));
+        const float share = isInMiddle
+                                ? 1 - SmoothStep(0.10f, 0.85f, across)
+                                : SmoothStep(0.10f, 0.85f, across) * (1 - SmoothStep(0.80f, 1.20f, across));
+        return 0.95f * height * share * SmoothStep(0.006f, 0.002f, front - p.z);
+    };
 }
 
 std::vector<FaceBone> MouthBones(const HeadShape& shape) {
@@ -136,30 +167,34 @@ std::vector<FaceBone> MouthBones(const HeadShape& shape) {
             std::max(std::fabs(p.y - MouthLine(shape, std::clamp(p.x, -w, w))) - 0.003f, 0.0f) / 0.0060f;
         return (1 - SmoothStep(1, 3.2f, std::hypot(across, up))) * SmoothStep(0.02f, 0.04f, p.z);
     };
-    // Returns the FaceBone::share (the influence) of a bone on a lip: 0 at the line between the lips, and
-    // highest at the outline of the lip. `side` is 1 for the upper lip and -1 for the lower one.
-    const auto lip = [=](float side, bool middle) {
-        return [=](Vector3 p) {
-            const float across = (middle ? std::fabs(p.x) : p.x) / w;
-            const float up = (p.y - MouthLine(shape, std::clamp(p.x, -w, w))) * side / lips;
-            const float front = 0.0790f - 0.0125f * across * across;
-            const float outline = side > 0 ? 1.35f : 1.65f;
-            const float height =
-                SmoothStep(0.15f, outline * 0.8f, up) * (1 - SmoothStep(outline, outline + 1.4f, up));
-            const float share =
-                middle ? 1 - SmoothStep(0.10f, 0.85f, across)
-                       : SmoothStep(0.10f, 0.85f, across) * (1 - SmoothStep(0.80f, 1.20f, across));
-            return 0.95f * height * share * SmoothStep(0.006f, 0.002f, front - p.z);
-        };
-    };
+
+    // Each lip has a bone in its middle and one on each side.
+    constexpr float Upper = 1, Lower = -1;
+    constexpr bool InMiddle = true, AtSide = false;
     const Vector3 corner{w, MouthLine(shape, w), 0.0690f};
-    return {{"whole_mouth", "head01", false, {0, -shape.mouth, 0.0760f}, whole},
-            {"mouth_corner", "whole_mouth", true, corner,
+    return {{"whole_mouth", "head01", Single, {0, -shape.mouth, 0.0760f}, whole},
+            {"mouth_corner", "whole_mouth", Paired, corner,
              EllipsoidFalloff(corner, {w * 0.8f, 0.014f, 0.03f}, 0.9f)},
-            {"upperlip_mid", "whole_mouth", false, {0, -shape.mouth + lips, 0.0795f}, lip(1, true)},
-            {"lowerlip_mid", "whole_mouth", false, {0, -shape.mouth - lips, 0.0782f}, lip(-1, true)},
-            {"upperlip_side", "whole_mouth", true, {w * 0.5f, -shape.mouth + lips, 0.0758f}, lip(1, false)},
-            {"lowerlip_side", "whole_mouth", true, {w * 0.5f, -shape.mouth - lips, 0.0752f}, lip(-1, false)}};
+            {"upperlip_mid",
+             "whole_mouth",
+             Single,
+             {0, -shape.mouth + lips, 0.0795f},
+             LipShare(shape, Upper, InMiddle)},
+            {"lowerlip_mid",
+             "whole_mouth",
+             Single,
+             {0, -shape.mouth - lips, 0.0782f},
+             LipShare(shape, Lower, InMiddle)},
+            {"upperlip_side",
+             "whole_mouth",
+             Paired,
+             {w * 0.5f, -shape.mouth + lips, 0.0758f},
+             LipShare(shape, Upper, AtSide)},
+            {"lowerlip_side",
+             "whole_mouth",
+             Paired,
+             {w * 0.5f, -shape.mouth - lips, 0.0752f},
+             LipShare(shape, Lower, AtSide)}};
 }
 
 std::vector<FaceBone> EarBones() {
@@ -167,13 +202,13 @@ std::vector<FaceBone> EarBones() {
         return SmoothStep(0.074f, 0.084f, p.x) *
                (1 - SmoothStep(0.036f, 0.046f, Distance(p, {0.090f, -0.010f, -0.008f})));
     };
-    return {{"whole_ear", "head01", true, {0.0800f, -0.012f, 0.000f}, whole},
+    return {{"whole_ear", "head01", Paired, {0.0800f, -0.012f, 0.000f}, whole},
             {"ear_rota",
              "whole_ear",
-             true,
+             Paired,
              {0.0810f, -0.010f, 0.006f},
              [](Vector3 p) { return SmoothStep(0.078f, 0.088f, p.x); }},
-            {"eartip", "ear_rota", true, {0.0920f, 0.012f, -0.010f}, [](Vector3 p) {
+            {"eartip", "ear_rota", Paired, {0.0920f, 0.012f, -0.010f}, [](Vector3 p) {
                  return SmoothStep(-0.004f, 0.018f, p.y);
              }}};
 }
@@ -184,15 +219,16 @@ std::vector<FaceBone> ContourBones(const HeadShape& shape) {
     const auto area = [](const char* name, bool pair, Vector3 joint, Vector3 radii, float most) {
         return FaceBone{name, "head01", pair, joint, EllipsoidFalloff(joint, radii, most, 0.1f)};
     };
-    return {area("chin", false, {0, chin + 0.0125f, 0.0640f}, {0.026f, 0.026f, 0.034f}, 0.95f),
-            area("lower_jaw", true, {jaw - 0.002f, chin + 0.0140f, 0.0440f}, {0.026f, 0.028f, 0.034f}, 0.9f),
-            area("jaw", true, {jaw + 0.018f, chin + 0.0320f, 0.0180f}, {0.030f, 0.032f, 0.032f}, 0.9f),
-            area("lower_cheek", true, {0.045f, -0.054f, 0.0460f}, {0.026f, 0.024f, 0.032f}, 0.85f),
-            area("jawline", true, {0.064f, -0.040f, 0.0060f}, {0.030f, 0.034f, 0.036f}, 0.85f),
-            area("upper_cheek", true, {0.046f, -0.038f, 0.0600f}, {0.024f, 0.020f, 0.032f}, 0.85f),
-            area("cheek_bone", true, {0.060f, -0.020f, 0.0500f}, {0.026f, 0.024f, 0.036f}, 0.85f),
-            area("lower_forehead", false, {0, 0.0300f, 0.0780f}, {0.040f, 0.026f, 0.034f}, 0.85f),
-            area("forehead", false, {0, 0.0620f, 0.0680f}, {0.056f, 0.036f, 0.044f}, 0.85f)};
+    return {
+        area("chin", Single, {0, chin + 0.0125f, 0.0640f}, {0.026f, 0.026f, 0.034f}, 0.95f),
+        area("lower_jaw", Paired, {jaw - 0.002f, chin + 0.0140f, 0.0440f}, {0.026f, 0.028f, 0.034f}, 0.9f),
+        area("jaw", Paired, {jaw + 0.018f, chin + 0.0320f, 0.0180f}, {0.030f, 0.032f, 0.032f}, 0.9f),
+        area("lower_cheek", Paired, {0.045f, -0.054f, 0.0460f}, {0.026f, 0.024f, 0.032f}, 0.85f),
+        area("jawline", Paired, {0.064f, -0.040f, 0.0060f}, {0.030f, 0.034f, 0.036f}, 0.85f),
+        area("upper_cheek", Paired, {0.046f, -0.038f, 0.0600f}, {0.024f, 0.020f, 0.032f}, 0.85f),
+        area("cheek_bone", Paired, {0.060f, -0.020f, 0.0500f}, {0.026f, 0.024f, 0.036f}, 0.85f),
+        area("lower_forehead", Single, {0, 0.0300f, 0.0780f}, {0.040f, 0.026f, 0.034f}, 0.85f),
+        area("forehead", Single, {0, 0.0620f, 0.0680f}, {0.056f, 0.036f, 0.044f}, 0.85f)};
 }
 
 }  // namespace
@@ -200,8 +236,8 @@ std::vector<FaceBone> ContourBones(const HeadShape& shape) {
 std::vector<FaceBone> FaceBones(const HeadShape& shape) {
     const auto all = [](Vector3) { return 1.0f; };
     const auto none = [](Vector3) { return 0.0f; };
-    std::vector<FaceBone> bones{{"head01", "head", false, {0, -0.040f, -0.010f}, all},
-                                {"head_tip", "head01", false, {0, 0.124f, -0.020f}, none}};
+    std::vector<FaceBone> bones{{"head01", "head", Single, {0, -0.040f, -0.010f}, all},
+                                {"head_tip", "head01", Single, {0, 0.124f, -0.020f}, none}};
     for (const auto& part : {BrowBones(shape), NoseBones(shape), EyeBones(shape), MouthBones(shape),
                              EarBones(), ContourBones(shape)})
         bones.insert(bones.end(), part.begin(), part.end());

@@ -19,35 +19,47 @@ struct FootPose {
 /// Returns the position of a foot that is on the ground. `t` runs from 0, when the heel touches down, to 1,
 /// when the foot has rolled over its ball and leaves the ground.
 FootPose StancePose(const BodyMeasures& measures, const Gait& gait, float t) {
-    const float roll = -16 * (1 - engine::Clamp01(t / 0.14f));
-    const float rise = gait.heelUp * std::pow(engine::Clamp01((t - 0.42f) / 0.58f), 1.7f);
-    const float pivot = roll < 0 ? -0.045f : measures.foot * 0.62f;  // metres in front of the ankle
-    const Vector3 turned = Quaternion::Euler({roll + rise, 0, 0}) * Vector3{0, measures.ankle.y, -pivot};
+    // At first, the toes point up, and the foot turns around its heel. Later, the heel rises, and the foot
+    // turns around its ball.
+    const float landingPitch = -16 * (1 - engine::Clamp01(t / 0.14f));
+    const float heelUp = gait.heelUp * std::pow(engine::Clamp01((t - 0.42f) / 0.58f), 1.7f);
+    const float pivot = landingPitch < 0 ? -0.045f : measures.foot * 0.62f;  // metres in front of the ankle
+    const Vector3 fromPivot =
+        Quaternion::Euler({landingPitch + heelUp, 0, 0}) * Vector3{0, measures.ankle.y, -pivot};
+
+    // The figure stays in place, so the ground carries the foot backwards.
     const float ground = gait.front - gait.speed * gait.seconds * gait.standing * t;
-    return {{0, turned.y, ground + pivot + turned.z}, roll + rise, rise};
+    return {{0, fromPivot.y, ground + pivot + fromPivot.z}, landingPitch + heelUp, heelUp};
 }
 
 /// Returns the position of a foot that is in the air. `t` runs from 0, when it leaves the ground, to 1, when
 /// it touches down. The figure stays in place, so the ground moves backwards below it. At both moments, the
 /// foot moves backwards at half the ground's speed, so that its own speed changes less abruptly.
 FootPose SwingPose(const BodyMeasures& measures, const Gait& gait, float t) {
-    const FootPose off = StancePose(measures, gait, 1), on = StancePose(measures, gait, 0);
-    const float drift = -gait.speed * gait.seconds * (1 - gait.standing) * 0.5f;
-    const float t2 = t * t, t3 = t2 * t;
     FootPose foot;
+    const FootPose off = StancePose(measures, gait, /*t=*/1), on = StancePose(measures, gait, /*t=*/0);
+    const float drift = -gait.speed * gait.seconds * (1 - gait.standing) * 0.5f;
+
+    // A cubic Hermite curve from `off` to `on`, with the speed `drift` at both ends.
+    const float t2 = t * t, t3 = t2 * t;
     foot.ankle.z =
         off.ankle.z * (2 * t3 - 3 * t2 + 1) + on.ankle.z * (3 * t2 - 2 * t3) + drift * (2 * t3 - 3 * t2 + t);
+
     const float lift = gait.lift * std::pow(std::sin(FullTurn * 0.5f * std::pow(t, 0.72f)), 1.4f);
     foot.ankle.y = Lerp(off.ankle.y, on.ankle.y, SmoothStep(0, 1, t)) + lift;
+
     foot.pitch = Lerp(off.pitch, on.pitch, SmoothStep(0.05f, 0.95f, t)) +
                  14 * std::sin(FullTurn * 0.5f * std::min(t * 2.2f, 1.0f));
     foot.toes = off.toes * (1 - SmoothStep(0, 0.35f, t));
     return foot;
 }
 
+/// Returns the pose of a foot at a moment of the cycle. `phase` may be outside the range from 0 to 1.
 FootPose FootAt(const BodyMeasures& measures, const Gait& gait, float side, float phase) {
+    // The left foot is half a cycle behind the right one.
     phase += side < 0 ? 0.5f : 0.0f;
     phase -= std::floor(phase);
+
     FootPose foot = phase < gait.standing
                         ? StancePose(measures, gait, phase / gait.standing)
                         : SwingPose(measures, gait, (phase - gait.standing) / (1 - gait.standing));
@@ -57,14 +69,15 @@ FootPose FootAt(const BodyMeasures& measures, const Gait& gait, float side, floa
 
 /// Returns the greatest height of the hips at which both legs are long enough to reach the feet.
 float HighestHips(const BodyMeasures& measures, const Gait& gait, float phase) {
+    // The legs always stay slightly bent.
     const float leg =
         (Distance(measures.leg, measures.knee) + Distance(measures.knee, measures.ankle)) * 0.985f;
     float highest = measures.hips - gait.crouch;
     for (const float side : {-1.0f, 1.0f}) {
         const FootPose foot = FootAt(measures, gait, side, phase);
         const float away = std::hypot(foot.ankle.z, foot.ankle.x - measures.leg.x * side);
-        const float reach = std::sqrt(std::max(leg * leg - away * away, 0.04f));
-        highest = std::min(highest, foot.ankle.y + reach + measures.hips - measures.leg.y);
+        const float legHeight = std::sqrt(std::max(leg * leg - away * away, 0.04f));
+        highest = std::min(highest, foot.ankle.y + legHeight + measures.hips - measures.leg.y);
     }
     return highest;
 }
@@ -72,49 +85,59 @@ float HighestHips(const BodyMeasures& measures, const Gait& gait, float phase) {
 /// Returns the height of the hips. To avoid jerks, this is the average of HighestHips() over a fifth of the
 /// cycle, but at most 4 mm more than HighestHips() at `phase`.
 float HipHeight(const BodyMeasures& measures, const Gait& gait, float phase) {
-    float sum = 0;
     constexpr int Count = 9;
-    for (int i = 0; i < Count; ++i) sum += HighestHips(measures, gait, phase + 0.025f * (i - Count / 2));
+    float sum = 0;
+    for (int i = 0; i < Count; ++i) {
+        const float offset = 0.025f * (i - Count / 2);
+        sum += HighestHips(measures, gait, phase + offset);
+    }
     return std::min(sum / Count, HighestHips(measures, gait, phase) + 0.004f);
 }
 
 }  // namespace
 
-void PoseArm(Rig& rig, float side, float swing, float bend, float out, float curl) {
-    const auto towards = [&](float degrees, float aside) {
+void PoseArm(Rig& rig, float side, const ArmPose& pose) {
+    // Returns the direction of a bone that is turned forward from hanging straight down.
+    const auto direction = [&](float degrees, float aside) {
         const float angle = degrees * engine::DegreesToRadians;
         return Vector3{aside * side, -std::cos(angle), std::sin(angle)};
     };
-    const std::string arm = side < 0 ? "left_" : "right_";
-    rig.Aim(arm + "upper_arm", arm + "lower_arm", towards(swing, out));
-    rig.Aim(arm + "lower_arm", arm + "hand", towards(swing + bend, out * 0.3f));
+    const std::string prefix = side < 0 ? "left_" : "right_";
+    rig.Aim(prefix + "upper_arm", prefix + "lower_arm", direction(pose.swing, pose.out));
+    rig.Aim(prefix + "lower_arm", prefix + "hand", direction(pose.swing + pose.bend, pose.out * 0.3f));
+
     // Turn the palm towards the body, with the thumb in front or on top.
-    const Vector3 along = rig.JointPosition(arm + "hand") - rig.JointPosition(arm + "lower_arm");
+    const Vector3 along = rig.JointPosition(prefix + "hand") - rig.JointPosition(prefix + "lower_arm");
     rig.RotateHand(side, {along.x * side, along.y, along.z}, {1, 0.1f, 0.2f});
-    rig.CurlFingers(side, curl);
+    rig.CurlFingers(side, pose.curl);
 }
 
 void PoseGait(Rig& rig, const BodyMeasures& measures, const Gait& gait, float phase) {
     rig.Reset();
     // The right foot touches down at phase 0 and carries the weight during the first half of the cycle.
-    const float beat = std::sin(FullTurn * (phase + 0.06f)), forward = std::cos(FullTurn * (phase - 0.02f));
-    const float run = gait.armBend / 90;
-    rig.MoveHips({0.020f * beat * (1 - run * 0.5f), HipHeight(measures, gait, phase), -0.004f});
-    rig.Turn("hips", {gait.lean * 0.4f, -gait.twist * forward, 3.0f * beat});
-    rig.Turn("spine", {gait.lean * 0.3f, gait.twist * 0.7f * forward, -2.0f * beat});
-    rig.Turn("chest", {gait.lean * 0.3f, gait.twist * 1.1f * forward, -1.5f * beat});
+    const float weightOnRight = std::sin(FullTurn * (phase + 0.06f));  // from -1 to 1
+    const float rightLegAhead = std::cos(FullTurn * (phase - 0.02f));  // from -1 to 1
+    const float run = gait.armBend / 90;  // small while walking, almost 1 while running
+
+    rig.MoveHips({0.020f * weightOnRight * (1 - run * 0.5f), HipHeight(measures, gait, phase), -0.004f});
+    rig.Turn("hips", {gait.lean * 0.4f, -gait.twist * rightLegAhead, 3.0f * weightOnRight});
+    rig.Turn("spine", {gait.lean * 0.3f, gait.twist * 0.7f * rightLegAhead, -2.0f * weightOnRight});
+    rig.Turn("chest", {gait.lean * 0.3f, gait.twist * 1.1f * rightLegAhead, -1.5f * weightOnRight});
     rig.SetWorldRotation("head", Quaternion::Euler({2 + 1.5f * std::sin(FullTurn * 2 * phase), 0, 0}));
 
     for (const float side : {-1.0f, 1.0f}) {
         const FootPose foot = FootAt(measures, gait, side, phase);
-        const std::string leg = side < 0 ? "left_" : "right_";
+        const std::string prefix = side < 0 ? "left_" : "right_";
         rig.MoveFoot(side, foot.ankle, {0.10f * side, 0, 1});
-        rig.SetWorldRotation(leg + "foot", Quaternion::Euler({foot.pitch, 5 * side, 0}));
-        rig.Turn(leg + "toes", {-foot.toes * 0.9f, 0, 0});
+        rig.SetWorldRotation(prefix + "foot", Quaternion::Euler({foot.pitch, 5 * side, 0}));
+        rig.Turn(prefix + "toes", {-foot.toes * 0.9f, 0, 0});
         // Each arm swings with the opposite leg.
-        const float swing = -side * forward;
-        PoseArm(rig, side, gait.armSwing * swing + 4 - 8 * run, gait.armBend * (1 + 0.14f * swing),
-                0.17f + 0.06f * run, 14 + 30 * run);
+        const float swing = -side * rightLegAhead;
+        PoseArm(rig, side,
+                {.swing = gait.armSwing * swing + 4 - 8 * run,
+                 .bend = gait.armBend * (1 + 0.14f * swing),
+                 .out = 0.17f + 0.06f * run,
+                 .curl = 14 + 30 * run});
     }
 }
 

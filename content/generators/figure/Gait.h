@@ -45,9 +45,14 @@ constexpr Gait Running{.speed = 5,
 /// the figure moves forward at the gait's speed.
 void PoseGait(Rig& rig, const BodyMeasures& measures, const Gait& gait, float phase);
 
-/// Poses an arm that hangs from the shoulder. `swing` turns it forward and `bend` bends the elbow, both in
-/// degrees. `out` moves it away from the body, `curl` bends the fingers. `side` is 1 for the right arm and -1
-/// for the left one.
-void PoseArm(Rig& rig, float side, float swing, float bend, float out, float curl);
+/// The pose of an arm that hangs from the shoulder.
+struct ArmPose {
+    float swing;  // degrees by which it is turned forward
+    float bend;   // degrees by which the elbow is bent
+    float out;    // how far it is held away from the body: the sideways part of its direction
+    float curl;   // degrees by which the fingers are bent, as in Rig::CurlFingers()
+};
+/// Poses an arm. `side` is 1 for the right arm and -1 for the left one.
+void PoseArm(Rig& rig, float side, const ArmPose& pose);
 
 }  // namespace content

@@ -1,6 +1,7 @@
 #include "content/generators/figure/Garment.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "content/generators/shape/Cut.h"
@@ -32,13 +33,13 @@ Surface Lining(Surface surface) {
     return std::move(surface.Flip());
 }
 
-/// Returns the triangles whose three corners are all where `side` is negative. Doesn't cut any triangles,
+/// Returns the triangles whose three corners are all where `region` is negative. Doesn't cut any triangles,
 /// because a lining needs the same triangles as its cloth.
-Surface TrianglesInside(const Surface& surface, const std::function<float(Vector3)>& side) {
+Surface TrianglesInside(const Surface& surface, const std::function<float(Vector3)>& region) {
+    const auto isInside = [&](uint32_t vertex) { return region(surface.positions[vertex]) < 0; };
     std::vector<uint32_t> corners;
     for (auto corner = surface.triangles.begin(); corner != surface.triangles.end(); corner += 3) {
-        if (std::all_of(corner, corner + 3, [&](uint32_t i) { return side(surface.positions[i]) < 0; }))
-            corners.insert(corners.end(), corner, corner + 3);
+        if (std::all_of(corner, corner + 3, isInside)) corners.insert(corners.end(), corner, corner + 3);
     }
     return surface.ExtractTriangles(corners);
 }
@@ -52,30 +53,30 @@ Surface CutOff(Surface& from, const std::function<float(Vector3)>& beyond) {
     return taken;
 }
 
+/// Splits a garment along the borders between the parts of the figure that it covers. `slot` is the slot of
+/// garments that stay whole.
 std::vector<std::pair<Slot, Surface>> SplitIntoSlots(const Model& model, Pattern pattern, Slot slot,
                                                      Surface surface) {
     const BodyMeasures& b = model.measures;
     std::vector<std::pair<Slot, Surface>> result;
-    const auto beyond = [](Vector3 joint, Vector3 along) {
-        return [=](Vector3 p) { return Dot(joint - MirrorToRight(p), along); };
-    };
     if (pattern == Pattern::Top) {
-        const Vector3 arm = b.ArmDirection();
         // Cut the arms off along a nearly vertical plane. A plane at a right angle to the arm would also cut
         // through the hips.
         const float armhole = b.shoulder.x + 0.004f;
         Surface arms = CutOff(
             surface, [=](Vector3 p) { return armhole - std::fabs(p.x) - (p.y - b.shoulder.y) * 0.15f; });
-        Surface lower = CutOff(arms, beyond(b.Elbow(), arm));
+        Surface lowerArms = CutOff(arms, [elbow = b.Elbow(), arm = b.ArmDirection()](Vector3 p) {
+            return Dot(elbow - MirrorToRight(p), arm);
+        });
         result.emplace_back(Slot::UpperArm, std::move(arms));
-        result.emplace_back(Slot::LowerArm, std::move(lower));
+        result.emplace_back(Slot::LowerArm, std::move(lowerArms));
         slot = Slot::Body;
     } else if (pattern == Pattern::Bottom) {
         Surface legs =
             CutOff(surface, [=](Vector3 p) { return p.y - b.leg.y + 0.075f - 0.25f * std::fabs(p.x); });
-        Surface lower = CutOff(legs, [=](Vector3 p) { return p.y - b.knee.y; });
+        Surface lowerLegs = CutOff(legs, [=](Vector3 p) { return p.y - b.knee.y; });
         result.emplace_back(Slot::UpperLeg, std::move(legs));
-        result.emplace_back(Slot::LowerLeg, std::move(lower));
+        result.emplace_back(Slot::LowerLeg, std::move(lowerLegs));
         slot = Slot::Hips;
     } else if (pattern == Pattern::Shoes) {
         slot = Slot::Foot;
@@ -107,41 +108,51 @@ void BindGarment(const Model& model, Garment::Binding binding, Surface& surface)
     }
 }
 
-/// Returns the mesh of a garment, without colours. Cuts hems, cuffs and necklines before simplifying the
-/// mesh: while the triangles are small, the edges get smooth.
+/// Returns a function that limits the length of a garment's edges, like Garment::longestEdge. It keeps the
+/// triangles small at the joints, so that the cloth bends well, and even smaller around the neckline.
+std::function<float(Vector3)> ClothEdgeLength(const BodyMeasures& b, const Garment& garment) {
+    const std::array joints{b.shoulder, b.Elbow(), b.leg, b.knee};
+    const std::array ends{b.Wrist(), b.ankle};
+    const Vector3 neckline{0, b.neck, 0.015f};
+    return [=, wanted = garment.longestEdge](Vector3 p) {
+        float longest = wanted ? wanted(p) : 0.100f;
+        for (const Vector3& joint : joints)
+            if (Distance(p, joint) < 0.11f) longest = std::min(longest, 0.046f);
+        // At wrists and ankles, larger triangles would let hands and feet poke through.
+        for (const Vector3& end : ends)
+            if (Distance(p, end) < 0.07f) longest = std::min(longest, 0.038f);
+        if (Distance(p, neckline) < 0.105f) longest = std::min(longest, 0.022f);
+        return longest;
+    };
+}
+
+/// Returns the mesh of a garment, without colours.
 Surface GarmentMesh(const Model& model, const Garment& garment) {
+    // Cut hems, cuffs and necklines before simplifying the mesh: while the triangles are small, the edges get
+    // smooth.
     Surface cloth = Polygonise(garment.field, garment.box, garment.cell);
     const size_t uncut = cloth.TriangleCount();
     for (const auto& keep : {garment.keep, garment.secondKeep}) {
         if (keep) cloth = Cut(std::move(cloth), keep).first;
     }
+
     // Use twice as many triangles as the garment asks for: the fitting room shows clothes from close by.
-    // Distant figures use simpler meshes anyway.
+    // Distant figures use simpler meshes anyway. The number is for the uncut solid, so take only the share of
+    // it that is left.
     const size_t triangles = 2 * garment.triangles * cloth.TriangleCount() / uncut;
+
     // Simplify one half and mirror it. Otherwise, one cuff could get wider than the other, and collars
     // crooked.
     cloth = Cut(std::move(cloth), [](Vector3 p) { return -p.x; }).first;
+    // Put the vertices of the cut exactly into the middle, where Weld() joins both halves.
     for (Vector3& position : cloth.positions) {
         if (position.x < 1e-4f) position.x = 0;
     }
-    // Keep the triangles small at the joints, so that the cloth bends well, and even smaller around the
-    // neckline.
-    const BodyMeasures& b = model.measures;
-    const Vector3 joints[] = {b.shoulder, b.Elbow(), b.leg, b.knee}, ends[] = {b.Wrist(), b.ankle};
-    Simplify(cloth,
-             {.triangles = triangles / 2,
-              .longestEdge =
-                  [&](Vector3 p) {
-                      float longest = garment.longestEdge ? garment.longestEdge(p) : 0.100f;
-                      for (const Vector3& joint : joints)
-                          if (Distance(p, joint) < 0.11f) longest = std::min(longest, 0.046f);
-                      // At wrists and ankles, larger triangles would let hands and feet poke through.
-                      for (const Vector3& end : ends)
-                          if (Distance(p, end) < 0.07f) longest = std::min(longest, 0.038f);
-                      return Distance(p, {0, b.neck, 0.015f}) < 0.105f ? std::min(longest, 0.022f) : longest;
-                  },
-              .isRightHalf = true});
+    Simplify(cloth, {.triangles = triangles / 2,
+                     .longestEdge = ClothEdgeLength(model.measures, garment),
+                     .isRightHalf = true});
     cloth.Append(cloth.Mirrored()).Weld();
+
     // Cut the mesh along the edges of the coloured areas. This moves some vertices away from the garment's
     // surface. SnapTo() then moves them back, or the lining would show through.
     for (const Area& area : garment.areas) {
@@ -152,45 +163,64 @@ Surface GarmentMesh(const Model& model, const Garment& garment) {
     return cloth;
 }
 
-}  // namespace
+/// Paints cloth white, and darker in its folds.
+void ShadeCloth(Surface& cloth, const Field& field) {
+    cloth.Paint(Colour::White());
+    ShadeFolds(cloth, field, 0.03f);
 
-std::vector<Piece> MakePieces(const Model& model, const Garment& garment) {
-    const BodyMeasures& b = model.measures;
-    Surface whole = GarmentMesh(model, garment);
-    BindGarment(model, garment.binding, whole);
-
-    whole.Paint(Colour::White());
-    ShadeFolds(whole, garment.field, 0.03f);
     // The alpha of the vertex colours is the ambient occlusion, so it darkens folds only in ambient light.
     // Darken the colours too, because lamps also light the folds.
-    for (Colour& colour : whole.colours) {
+    for (Colour& colour : cloth.colours) {
         const float open = 0.65f + 0.35f * colour.a;
         colour = {colour.r * open, colour.g * open, colour.b * open, colour.a};
     }
-    // Add a lining where the inside is visible: in collars from above, in skirts from below.
-    Surface lining;
-    if (garment.pattern == Pattern::Top && garment.material != "Skin") {
-        lining = Lining(TrianglesInside(whole, [&](Vector3 p) {
-            return std::max(b.neck - 0.045f - p.y, std::hypot(p.x, p.z + 0.012f) - 0.125f);
+}
+
+/// Returns a lining where the inside of a garment is visible: in collars from above, in skirts from below.
+/// For other garments, it is empty.
+Surface VisibleLining(const Model& model, const Garment& garment, const Surface& cloth) {
+    const bool hasCollar = garment.pattern == Pattern::Top && garment.material != "Skin";
+    if (hasCollar) {
+        const float neck = model.measures.neck;
+        return Lining(TrianglesInside(cloth, [=](Vector3 p) {
+            return std::max(neck - 0.045f - p.y, std::hypot(p.x, p.z + 0.012f) - 0.125f);
         }));
-    } else if (garment.lined) {
-        constexpr float Seen = 0.28f;
-        const float lowest = std::ranges::min_element(whole.positions, {}, &Vector3::y)->y;
-        lining = Lining(TrianglesInside(whole, [=](Vector3 p) { return p.y - lowest - Seen; }));
     }
-    if (garment.keep && garment.hem > 0) AddHems(whole, garment.hem);
-    if (!lining.triangles.empty()) whole.Append(lining);
-    std::vector<std::pair<std::string, Surface>> coloured;
+    if (garment.lined) {
+        constexpr float Seen = 0.28f;  // metres above the lowest point
+        const float lowest = std::ranges::min_element(cloth.positions, {}, &Vector3::y)->y;
+        return Lining(TrianglesInside(cloth, [=](Vector3 p) { return p.y - lowest - Seen; }));
+    }
+    return {};
+}
+
+/// Splits a garment along the edges of its coloured areas, and gives each part its colour. Returns the parts
+/// with their materials.
+std::vector<std::pair<std::string, Surface>> SplitByColour(const Garment& garment, Surface cloth) {
+    std::vector<std::pair<std::string, Surface>> parts;
     for (auto area = garment.areas.rbegin(); area != garment.areas.rend(); ++area) {  // topmost area first
-        Surface part = CutOff(whole, area->inside);
+        Surface part = CutOff(cloth, area->inside);
         Tint(part, area->shade);
-        coloured.emplace_back(area->material.empty() ? garment.material : area->material, std::move(part));
+        parts.emplace_back(area->material.empty() ? garment.material : area->material, std::move(part));
     }
-    Tint(whole, garment.shade);
-    coloured.emplace_back(garment.material, std::move(whole));
+    Tint(cloth, garment.shade);
+    parts.emplace_back(garment.material, std::move(cloth));
+    return parts;
+}
+
+}  // namespace
+
+std::vector<Piece> MakePieces(const Model& model, const Garment& garment) {
+    Surface cloth = GarmentMesh(model, garment);
+    BindGarment(model, garment.binding, cloth);
+    ShadeCloth(cloth, garment.field);
+
+    const Surface lining = VisibleLining(model, garment, cloth);
+    if (garment.keep && garment.hem > 0) AddHems(cloth, garment.hem);
+    if (!lining.triangles.empty()) cloth.Append(lining);
 
     std::vector<Piece> pieces;
-    for (auto& [material, part] : coloured) {
+    for (auto& [material, part] : SplitByColour(garment, std::move(cloth))) {
         if (part.triangles.empty()) continue;
         for (auto& [slot, surface] : SplitIntoSlots(model, garment.pattern, garment.slot, std::move(part))) {
             if (!surface.triangles.empty()) pieces.push_back({slot, material, std::move(surface)});

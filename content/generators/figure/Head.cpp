@@ -14,6 +14,7 @@ namespace {
 
 /// Returns the point on the face that is visible at (x, y) from the front.
 Vector3 PointOnFace(const Field& field, float x, float y) {
+    // Start in front of the nose, and approach the skin in steps.
     Vector3 position{x, y, 0.16f};
     for (int step = 0; step < 40; ++step) position.z -= field(position) * 0.9f;
     return position;
@@ -31,7 +32,9 @@ Vector3 PointOnLid(const HeadShape& shape, const Field& field, float aside, floa
 /// Returns a negative value inside the opening between the eyelids, for both eyes.
 float EyeHole(const HeadShape& shape, Vector3 position) {
     const EyeAngles at = ToEyeAngles(shape, position);
-    if (position.z < shape.eye.z || std::fabs(at.aside) > 1.2f) return 1;
+    const bool isBesideEye = position.z < shape.eye.z || std::fabs(at.aside) > 1.2f;
+    if (isBesideEye) return 1;
+
     const float middle = shape.eyeSlant * at.aside;
     const float height = at.up > middle ? shape.eyeUp : shape.eyeDown;
     const float width = at.aside > 0 ? shape.eyeOuter : shape.eyeInner;
@@ -47,13 +50,17 @@ constexpr float Parted = 0.0026f;
 /// darken each other.
 constexpr float SkinShade = 0.022f;
 
+/// Returns a negative value inside the temporary gap between the lips.
 float MouthHole(const HeadShape& shape, Vector3 position) {
-    if (position.z < 0.05f) return 1;
+    const bool isBehindMouth = position.z < 0.05f;
+    if (isBehindMouth) return 1;
+
     const float across = position.x / shape.mouthWidth;
     const float up = (position.y - MouthLine(shape, position.x)) / Parted;
     return across * across + std::pow(std::fabs(up), 1.5f) - 1;
 }
 
+/// Returns 1 in the middle of an ear, falling to 0 around it.
 float EarNearness(Vector3 position) {
     return Falloff(Distance({std::fabs(position.x), position.y, position.z}, {0.098f, -0.010f, -0.012f}),
                    0.038f);
@@ -61,22 +68,30 @@ float EarNearness(Vector3 position) {
 
 /// Returns how long the edges of triangles may be at a position, in metres: short where the face moves.
 float LongestEdge(const HeadShape& shape, Vector3 position) {
+    const float lips = Distance({position.x * 0.4f, position.y, position.z}, {0, -shape.mouth, 0.080f});
+    if (lips < 0.011f) return 0.0032f;
+
+    // How far away eyelids, mouth and nose are. Below 0.2, edges must be shortest; above 2, they may be as
+    // long as in the area around.
     const EyeAngles eye = ToEyeAngles(shape, position);
-    const float lids = std::fabs(eye.distance - shape.eyeRadius) < 0.012f && position.z > 0.05f
-                           ? std::max(std::fabs(EyeHole(shape, position)), 0.0f)
-                           : 9.0f;
+    const bool isOnLids = std::fabs(eye.distance - shape.eyeRadius) < 0.012f && position.z > 0.05f;
+    const float lids = isOnLids ? std::max(std::fabs(EyeHole(shape, position)), 0.0f) : 9.0f;
     const float mouth =
         Distance({position.x * 0.6f, position.y, position.z}, {0, -shape.mouth, 0.080f}) / 0.03f;
     const float nose = Distance(position, {0, -shape.noseLength, 0.09f}) / 0.03f;
-    const float lips = Distance({position.x * 0.4f, position.y, position.z}, {0, -shape.mouth, 0.080f});
     const float nearest = std::min({lids, mouth, nose});
-    const bool throat = position.y < -0.045f && position.y > -0.135f;
-    const float face = EarNearness(position) > 0                              ? 0.009f
-                       : throat || (position.z > 0.01f && position.y < 0.05f) ? 0.016f
-                                                                              : 0.040f;
-    return lips < 0.011f ? 0.0032f : 0.0046f + (face - 0.0046f) * SmoothStep(0.2f, 2.0f, nearest);
+
+    const bool isOnThroat = position.y < -0.045f && position.y > -0.135f;
+    const bool isOnFace = position.z > 0.01f && position.y < 0.05f;
+    float around = 0.040f;
+    if (EarNearness(position) > 0)
+        around = 0.009f;
+    else if (isOnThroat || isOnFace)
+        around = 0.016f;
+    return 0.0046f + (around - 0.0046f) * SmoothStep(0.2f, 2.0f, nearest);
 }
 
+/// Returns the skin of the whole head as one surface, without colours.
 Surface Skin(const HeadShape& shape, const Field& field) {
     Surface skin = Polygonise(field, {{-0.112f, -0.18f, -0.135f}, {0.112f, 0.135f, 0.125f}}, 0.0030f);
     Simplify(skin, {.triangles = 1800,
@@ -89,64 +104,80 @@ Surface Skin(const HeadShape& shape, const Field& field) {
 /// Returns the open border whose centre is nearest to a position.
 std::vector<uint32_t> BorderAround(const Surface& surface, Vector3 position) {
     std::vector<uint32_t> nearest;
-    float least = 1e9f;
+    float nearestDistance = 1e9f;
     for (const auto& border : Borders(surface)) {
         Vector3 sum;
         for (const uint32_t vertex : border) sum += surface.positions[vertex];
-        const float distance = Distance(sum / static_cast<float>(border.size()), position);
-        if (distance < least) {
-            least = distance;
+        const Vector3 centre = sum / static_cast<float>(border.size());
+        const float distance = Distance(centre, position);
+        if (distance < nearestDistance) {
+            nearestDistance = distance;
             nearest = border;
         }
     }
     return nearest;
 }
 
+/// Extends the edges of the eyelids inwards to the eyeballs, so that no gap shows between lid and eye.
 void TurnLidsIn(const HeadShape& shape, Surface& face) {
     for (const float side : {1.0f, -1.0f}) {
         const Vector3 middle{shape.eye.x * side, shape.eye.y, shape.eye.z};
         const auto edge = BorderAround(face, middle + Vector3{0, 0, shape.eyeRadius});
         ExtendBorder(face, edge, [&](Vector3 p) {
+            // End slightly below the surface of the eyeball.
             return middle + (p - middle).Normalised() * (shape.eyeRadius - 0.0002f);
         });
     }
 }
 
+/// Closes the temporary gap between the lips that MouthHole() describes.
 void CloseLips(const HeadShape& shape, const Field& field, Surface& face) {
     const auto edge = BorderAround(face, {0, -shape.mouth, 0.082f});
-    std::vector<float> sideOf(face.VertexCount(), 0);  // vertices of `edge`: 1 above the mouth line, -1 below
+    // For vertices of `edge`, 1 above the mouth line and -1 below it. For all others, 0.
+    std::vector<float> sideOf(face.VertexCount(), 0);
     for (const uint32_t vertex : edge) {
         const Vector3 p = face.positions[vertex];
         sideOf[vertex] = p.y > MouthLine(shape, p.x) ? 1.0f : -1.0f;
     }
+
+    // Move the skin around the gap towards the mouth line: next to the gap by half its height, further away
+    // less.
     for (size_t i = 0; i < face.VertexCount(); ++i) {
         Vector3& p = face.positions[i];
-        const float gap = p.y - MouthLine(shape, p.x);
+        const float aboveLine = p.y - MouthLine(shape, p.x);
+        const bool isFarFromMouth = p.z < 0.05f || std::fabs(aboveLine) > 0.012f;
+        const bool isOnEdge = sideOf[i] != 0;
+        if (isFarFromMouth || isOnEdge) continue;
+
         const float across = p.x / shape.mouthWidth;
-        const float open = Parted * std::pow(std::max(1 - across * across, 0.0f), 1 / 1.5f);
-        if (p.z < 0.05f || std::fabs(gap) > 0.012f || sideOf[i] != 0) continue;
-        p.y -= std::copysign(open * (1 - SmoothStep(0, 0.012f, std::fabs(gap))), gap);
+        const float halfGap = Parted * std::pow(std::max(1 - across * across, 0.0f), 1 / 1.5f);
+        p.y -= std::copysign(halfGap * (1 - SmoothStep(0, 0.012f, std::fabs(aboveLine))), aboveLine);
     }
-    const auto close = [&] {
+
+    // Lay the edges of both lips onto the mouth line. SnapTo() and Relax() may move them away again, so
+    // repeat this after each of them. A tiny distance remains, by which AddMouth() tells the lips apart.
+    const auto joinEdges = [&] {
         for (const uint32_t vertex : edge) {
             Vector3& p = face.positions[vertex];
             p = PointOnFace(field, p.x, MouthLine(shape, p.x) + sideOf[vertex] * 0.00006f);
         }
     };
-    close();
+    joinEdges();
     SnapTo(field, face, 0.004f);
     for (int round = 0; round < 4; ++round) {
-        close();
+        joinEdges();
         Relax(field, face, 1,
               [&](Vector3 p) { return Falloff(p.y + shape.mouth, 0.015f) * SmoothStep(0.06f, 0.07f, p.z); });
     }
-    close();
+    joinEdges();
 }
 
 /// Adds the hollow of the mouth. Returns its first ring of vertices, right behind the lips.
 std::vector<uint32_t> AddMouth(const HeadShape& shape, Surface& face) {
     auto edge = BorderAround(face, {0, -shape.mouth, 0.082f});
-    const auto deeper = [&](float back, float wide, float open) {
+    // Extends the mouth by a ring of vertices: `back` metres further back, `wide` times as wide, and with the
+    // height `open` above and below the line between the lips.
+    const auto addRing = [&](float back, float wide, float open) {
         edge = ExtendBorder(face, edge, [=, &shape](Vector3 p) {
             const float side = p.y > MouthLine(shape, p.x) ? 1.0f : -1.0f;
             const float across = p.x / shape.mouthWidth;
@@ -156,14 +187,17 @@ std::vector<uint32_t> AddMouth(const HeadShape& shape, Surface& face) {
             return Vector3{p.x * wide, MouthLine(shape, p.x * wide) + side * open * arch, p.z - back};
         });
     };
-    deeper(0.0030f, 1.0f, 0.00002f);
+
+    addRing(0.0030f, 1.0f, 0.00002f);
     const std::vector<uint32_t> behindLips = edge;
-    deeper(0.0060f, 1.0f, 0.0070f);
-    deeper(0.0250f, 0.9f, 0.0090f);
+    addRing(0.0060f, 1.0f, 0.0070f);
+    addRing(0.0250f, 0.9f, 0.0090f);
     FillHole(face, edge);
     return behindLips;
 }
 
+/// Returns the colour of the skin: redder on cheeks, nose and ears, and darker in the fold of the upper
+/// eyelid.
 Colour SkinColour(const HeadShape& shape, Vector3 p) {
     const Colour blush{0.810f, 0.480f, 0.405f, 1};
     const Vector3 side{std::fabs(p.x), p.y, p.z};
@@ -171,12 +205,12 @@ Colour SkinColour(const HeadShape& shape, Vector3 p) {
     const float nose = Falloff(Distance(side, {0, -shape.noseLength, 0.1f}), 0.016f) * 0.25f;
     const float ear = Falloff(Distance(side, {0.098f, -0.010f, -0.01f}), 0.035f) * 0.5f;
     const Colour colour = Lerp(SkinTone, blush, std::max({cheek, nose, ear}));
-    // Darken the fold of the upper lid.
+
     const EyeAngles eye = ToEyeAngles(shape, p);
-    const float above = eye.up - UpperLid(shape, eye.aside),
-                lid = Falloff(above - 0.10f, 0.26f) * SmoothStep(1.25f, 0.6f, std::fabs(eye.aside)) *
-                      SmoothStep(0.050f, 0.060f, p.z);
-    return Lerp(colour, Colour{0.600f, 0.395f, 0.330f, 1}, 0.55f * lid);
+    const float aboveLid = eye.up - UpperLid(shape, eye.aside);
+    const float fold = Falloff(aboveLid - 0.10f, 0.26f) * SmoothStep(1.25f, 0.6f, std::fabs(eye.aside)) *
+                       SmoothStep(0.050f, 0.060f, p.z);
+    return Lerp(colour, Colour{0.600f, 0.395f, 0.330f, 1}, 0.55f * fold);
 }
 
 /// Returns a negative value on the lips.
@@ -191,49 +225,68 @@ float LipOutline(const HeadShape& shape, Vector3 p) {
 
 /// Returns the colour of surfaces that are turned inwards: the rims of the eyelids and the mouth.
 Colour InnerColour(const HeadShape& shape, Vector3 p) {
-    if (p.y < -0.03f) return {0.42f, 0.13f, 0.13f, 1};
+    const bool isInMouth = p.y < -0.03f;
+    if (isInMouth) return {0.42f, 0.13f, 0.13f, 1};
+
     const EyeAngles at = ToEyeAngles(shape, p);
     const Colour rim{0.74f, 0.51f, 0.44f, 1}, lashRoots{0.22f, 0.12f, 0.10f, 1};
-    return at.up > shape.eyeSlant * at.aside ? Lerp(rim, lashRoots, SmoothStep(-0.55f, -0.1f, at.aside))
-                                             : rim;
+    const bool isUpperLid = at.up > shape.eyeSlant * at.aside;
+    return isUpperLid ? Lerp(rim, lashRoots, SmoothStep(-0.55f, -0.1f, at.aside)) : rim;
 }
 
-/// Sets the normals and colours of a face, then cuts off the lips and returns them. The first `skinVertices`
-/// vertices are skin and keep their normals. The others are in the mouth and at the rims of the eyelids;
-/// their normals are calculated from the triangles.
-Surface PaintAndSplitFace(const HeadShape& shape, const Field& field, Surface& face, size_t skinVertices,
-                          const std::vector<uint32_t>& behindLips) {
-    const std::vector<Vector3> skin(face.normals.begin(),
-                                    face.normals.begin() + static_cast<long>(skinVertices));
+/// Sets the normals and colours of a face. The first `skinVertices` vertices are skin and keep their normals.
+/// The others are in the mouth and at the rims of the eyelids; their normals are calculated from the
+/// triangles.
+void PaintFace(const HeadShape& shape, const Field& field, Surface& face, size_t skinVertices,
+               const std::vector<uint32_t>& behindLips) {
+    const std::vector<Vector3> skinNormals(face.normals.begin(),
+                                           face.normals.begin() + static_cast<long>(skinVertices));
     face.ComputeNormals();
-    std::copy(skin.begin(), skin.end(), face.normals.begin());
+    std::copy(skinNormals.begin(), skinNormals.end(), face.normals.begin());
+
     face.colours.resize(face.VertexCount());
     for (size_t i = 0; i < face.VertexCount(); ++i) {
+        const bool isSkin = i < skinVertices;
         face.colours[i] =
-            i < skinVertices ? SkinColour(shape, face.positions[i]) : InnerColour(shape, face.positions[i]);
+            isSkin ? SkinColour(shape, face.positions[i]) : InnerColour(shape, face.positions[i]);
     }
+
+    // Set the ambient occlusion, which is the alpha of the colours. The eyelids' rims get more light than the
+    // mouth.
     ShadeFolds(face, field, SkinShade);
-    for (size_t i = skinVertices; i < face.VertexCount(); ++i)
-        face.colours[i].a = face.positions[i].y > -0.03f ? 0.7f : 0.15f;
+    for (size_t i = skinVertices; i < face.VertexCount(); ++i) {
+        const bool isEyelid = face.positions[i].y > -0.03f;
+        face.colours[i].a = isEyelid ? 0.7f : 0.15f;
+    }
+
     // Colour the vertices right behind the lips like shaded lips, because they may show while the mouth is
     // closed.
     for (const uint32_t vertex : behindLips) face.colours[vertex] = {0.40f, 0.17f, 0.16f, 0.6f};
-    // Cut the lips out, so that their colour ends at a sharp line.
+}
+
+/// Cuts the lips out of a painted face, so that their colour ends at a sharp line. Returns them.
+Surface CutLips(const HeadShape& shape, Surface& face) {
     auto [lips, rest] = Cut(std::move(face), [&](Vector3 p) { return LipOutline(shape, p); });
-    const Colour red = Lerp(SkinTone, Colour{0.740f, 0.415f, 0.370f, 1}, shape.red),
-                 line = Lerp(Colour{0.600f, 0.385f, 0.320f, 1}, Colour{0.520f, 0.235f, 0.210f, 1}, shape.red);
+    face = std::move(rest);
+
+    const Colour red = Lerp(SkinTone, Colour{0.740f, 0.415f, 0.370f, 1}, shape.red);
+    const Colour line = Lerp(Colour{0.600f, 0.385f, 0.320f, 1}, Colour{0.520f, 0.235f, 0.210f, 1}, shape.red);
     for (size_t i = 0; i < lips.VertexCount(); ++i) {
+        // Skin is brighter than this. The inside of the mouth is darker, and keeps its colour.
+        const bool isSkin = lips.colours[i].g > 0.5f;
+        if (!isSkin) continue;
+
         const Vector3 p = lips.positions[i];
-        if (lips.colours[i].g <= 0.5f) continue;
-        const Colour lip =
-            Lerp(lips.colours[i], red, 0.5f + 0.5f * SmoothStep(0, -0.5f, LipOutline(shape, p)));
+        const float redness = 0.5f + 0.5f * SmoothStep(0, -0.5f, LipOutline(shape, p));
+        const Colour lip = Lerp(lips.colours[i], red, redness);
         lips.colours[i] = Lerp(lip, line, Falloff(p.y - MouthLine(shape, p.x), 0.0036f));
     }
-    face = std::move(rest);
     return lips;
 }
 
-constexpr float Pupil = 0.19f, Iris = 0.50f;  // angles from the centre of the eyeball, in radians
+/// Sizes of pupil and iris, as angles from the axis of the eyeball in radians. `IrisEdge`: where the dark
+/// edge of the iris begins.
+constexpr float Pupil = 0.19f, Iris = 0.50f, IrisEdge = 0.455f;
 
 /// Returns the colour of the eyeball at an angle from its axis: the colour of the pupil or of the white. The
 /// iris is a separate mesh.
@@ -247,7 +300,7 @@ Colour EyeballColour(float angle, Vector3 direction) {
 /// Returns the brightness of the iris: dark at the top and along its edge, as if light fell through it from
 /// above.
 Colour IrisColour(float angle, Vector3 direction) {
-    const float light = angle < 0.455f ? Lerp(0.34f, 1.0f, SmoothStep(-0.30f, 0.25f, -direction.y)) : 0.24f;
+    const float light = angle < IrisEdge ? Lerp(0.34f, 1.0f, SmoothStep(-0.30f, 0.25f, -direction.y)) : 0.24f;
     return {light, light, light, 1};
 }
 
@@ -260,17 +313,23 @@ void AddCap(Surface& surface, Vector3 middle, float radius, Vector3 axis, const 
     const Quaternion turned = Quaternion::FromTo({0, 0, 1}, axis.Normalised());
     Surface cap;
     for (size_t ring = 0; ring < angles.size(); ++ring) {
-        const bool hard = ring > 0 && angles[ring] == angles[ring - 1];
+        const float angle = angles[ring];
+        // At a sharp edge between two colours, the first of the two rings gets the colour inside the edge,
+        // and the second one the colour outside.
+        const bool isBeforeEdge = ring + 1 < angles.size() && angles[ring + 1] == angle;
+        const float colourAngle = isBeforeEdge ? angle - 0.001f : angle + 0.001f;
         for (int k = 0; k < Sides; ++k) {
-            const float turn = 6.2831853f * k / Sides, angle = angles[ring];
+            const float turn = 6.2831853f * k / Sides;
             const Vector3 direction = turned * Vector3{std::cos(turn) * std::sin(angle),
                                                        std::sin(turn) * std::sin(angle), std::cos(angle)};
             cap.Add(middle + direction * radius);
             cap.normals.push_back(direction);
-            const bool endsHard = ring + 1 < angles.size() && angles[ring + 1] == angle;
-            cap.colours.push_back(colour(endsHard ? angle - 0.001f : angle + 0.001f, direction));
+            cap.colours.push_back(colour(colourAngle, direction));
         }
-        if (ring == 0 || hard) continue;
+
+        // Connect the ring with the one before it, unless both are in the same place.
+        const bool isAfterEdge = ring > 0 && angles[ring] == angles[ring - 1];
+        if (ring == 0 || isAfterEdge) continue;
         const auto inner = static_cast<uint32_t>((ring - 1) * Sides), outer = inner + Sides;
         for (uint32_t k = 0; k < Sides; ++k) {
             const uint32_t next = (k + 1) % Sides;
@@ -281,18 +340,18 @@ void AddCap(Surface& surface, Vector3 middle, float radius, Vector3 axis, const 
 }
 
 void AddEyes(const HeadShape& shape, Head& head) {
+    constexpr Vector3 Ahead{0, 0, 1};
     for (const float side : {1.0f, -1.0f}) {
         const Vector3 middle{shape.eye.x * side, shape.eye.y, shape.eye.z};
-        const auto cap = [&](Surface& surface, float raised, Vector3 axis, const std::vector<float>& angles,
-                             Colour (*colour)(float, Vector3)) {
-            AddCap(surface, middle, shape.eyeRadius + raised, axis, angles, colour);
-        };
-        cap(head.eyes, 0, {0, 0, 1}, {0, Pupil}, EyeballColour);
-        cap(head.eyes, 0, {0, 0, 1}, {Iris, 1.0f}, EyeballColour);
-        cap(head.irises, 0, {0, 0, 1}, {Pupil, 0.455f, 0.455f, Iris}, IrisColour);
+        AddCap(head.eyes, middle, shape.eyeRadius, Ahead, {0, Pupil}, EyeballColour);
+        AddCap(head.eyes, middle, shape.eyeRadius, Ahead, {Iris, 1.0f}, EyeballColour);
+        AddCap(head.irises, middle, shape.eyeRadius, Ahead, {Pupil, IrisEdge, IrisEdge, Iris}, IrisColour);
+
+        // Two white spots, slightly in front of the eyeball, look like reflections of light.
         const auto white = [](float, Vector3) { return Colour::White(); };
-        cap(head.eyes, 0.0004f, {0.20f, 0.24f, 1}, {0, 0.105f}, white);
-        cap(head.eyes, 0.0004f, {-0.20f, -0.20f, 1}, {0, 0.05f}, white);
+        const float raised = shape.eyeRadius + 0.0004f;
+        AddCap(head.eyes, middle, raised, {0.20f, 0.24f, 1}, {0, 0.105f}, white);
+        AddCap(head.eyes, middle, raised, {-0.20f, -0.20f, 1}, {0, 0.05f}, white);
     }
 }
 
@@ -301,9 +360,10 @@ Surface Lashes(const HeadShape& shape, const Field& field) {
     constexpr int Count = 11;
     const float from = -shape.eyeInner * 0.62f, to = shape.eyeOuter * 1.12f;
     for (int i = 0; i <= Count; ++i) {
-        const float t = static_cast<float>(i) / Count;
+        const float t = static_cast<float>(i) / Count;  // from the inner to the outer corner of the eye
         const float aside = from + (to - from) * t;
         const float lid = UpperLid(shape, std::min(aside, shape.eyeOuter));
+        // The lashes reach a little beyond the outer corner of the eye, and point up there.
         const float beyond = std::max(aside - shape.eyeOuter, 0.0f);
         const Vector3 edge = PointOnLid(shape, field, aside, lid - 0.012f + beyond * 0.9f);
         const Vector3 out = (edge - shape.eye).Normalised();
@@ -318,6 +378,7 @@ Surface Lashes(const HeadShape& shape, const Field& field) {
 }
 
 Surface Brows(const HeadShape& shape, const Field& field) {
+    // The line of the right brow, from the nose outwards. It lies on the skin.
     const float height = 0.0335f + shape.brow * -0.5f;
     std::vector<Vector3> path;
     for (const auto& [x, y] : {std::pair{0.0150f, 0.0f},
@@ -329,12 +390,15 @@ Surface Brows(const HeadShape& shape, const Field& field) {
     }
     path = CurveThrough(path, 1);
     for (Vector3& position : path) position = PointOnFace(field, position.x, position.y);
+
+    // The brow gets thinner towards its outer end.
     const float strong = shape.brow > 0 ? 1.25f : 1.0f;
     const auto size = [=](float t) {
         const float body = SmoothStep(-0.05f, 0.26f, t) * (1 - 0.85f * SmoothStep(0.35f, 1.05f, t));
         return Vector2{0.0032f * strong * body, 0.0007f * strong};
     };
     Surface brows = Sweep(SectionsAlong(path, size, [&](Vector3 p) { return NormalAt(field, p); }), 6);
+
     // Blend the normals of the brows with those of the face, so that the brows are lit like flat hair, not
     // like a round bar.
     for (size_t i = 0; i < brows.VertexCount(); ++i)
@@ -345,12 +409,12 @@ Surface Brows(const HeadShape& shape, const Field& field) {
 
 Surface Teeth(const HeadShape& shape) {
     Surface teeth;
-    for (const float row : {1.0f, -1.0f}) {
+    for (const bool isUpperRow : {true, false}) {
         std::vector<CrossSection> sections;
         for (int i = -3; i <= 3; ++i) {
             const float across = i / 3.0f;
             const float x = across * shape.mouthWidth * 0.80f;
-            const Vector3 position{x, TeethLine(shape, x) + (row > 0 ? 0.0072f : -0.0041f),
+            const Vector3 position{x, TeethLine(shape, x) + (isUpperRow ? 0.0072f : -0.0041f),
                                    0.0715f - 0.0115f * across * across};
             sections.push_back({position, {0, 0.0036f, 0}, {0, 0, 0.0014f}});
         }
@@ -365,22 +429,30 @@ Head MakeHead(const HeadShape& shape) {
     const Field field = HeadField(shape);
     Head head;
     Surface skin = Skin(shape, field);
+
     // Separate face and skull behind the cheeks and under the chin, where no expression moves the skin.
     auto [front, back] = Cut(std::move(skin), [](Vector3 p) { return 0.006f - 0.16f * p.y - p.z; });
     head.skull = std::move(back);
+
+    // Open eyes and mouth. The lips are then closed again, but are separate.
     front = Cut(std::move(front), [&](Vector3 p) { return EyeHole(shape, p); }).second;
     front = Cut(std::move(front), [&](Vector3 p) { return MouthHole(shape, p); }).second;
     SnapTo(field, front, 0.002f);
     CloseLips(shape, field, front);
     head.face = std::move(front);
+
+    // Vertices that are added from now on aren't skin.
     const size_t skinVertices = head.face.VertexCount();
     TurnLidsIn(shape, head.face);
     const std::vector<uint32_t> behindLips = AddMouth(shape, head.face);
-    head.lips = PaintAndSplitFace(shape, field, head.face, skinVertices, behindLips);
+    PaintFace(shape, field, head.face, skinVertices, behindLips);
+    head.lips = CutLips(shape, head.face);
+
     SnapTo(field, head.skull, 0.002f);
     SnapBorders(head.skull, head.face, 0.003f);
     head.skull.Paint([&](Vector3 p, Vector3) { return SkinColour(shape, p); });
     ShadeFolds(head.skull, field, SkinShade);
+
     AddEyes(shape, head);
     head.lashes = Lashes(shape, field);
     head.brows = Brows(shape, field);

@@ -37,10 +37,11 @@ Surface Beanie() {
     const Field wool =
         SmoothUnion(0.03f, {Scalp(0.016f), Ellipsoid({0, 0.108f, -0.034f}, {0.070f, 0.056f, 0.074f})});
     Surface hat = Felt(wool, 380, 1, [](Vector3 p) { return HatEdgeHeight(p) + 0.026f - p.y; });
+
     // Cut the band's two edges one after the other. A single cut would miss the band wherever it lies between
     // the vertices of a triangle.
     Surface band = Felt(
-        Scalp(0.022f), 560, 0.90f, [](Vector3 p) { return HatEdgeHeight(p) - p.y; }, 0);
+        Scalp(0.022f), 560, 0.90f, [](Vector3 p) { return HatEdgeHeight(p) - p.y; }, /*hem=*/0);
     band = Cut(std::move(band), [](Vector3 p) { return p.y - HatEdgeHeight(p) - 0.042f; }).first;
     AddHems(band, 0.012f);
     hat.Append(band);
@@ -62,6 +63,7 @@ Surface BucketHat() {
                           {0.118f, 0.006f},
                           {0.095f, 0.034f}},
                          32);
+    // Make the brim oval like the head, and let it follow the hat's edge.
     for (Vector3& p : brim.positions) {
         p.z = p.z * 1.10f - 0.012f;
         p.y += HatEdgeHeight({0, 0, p.z * 0.8f});
@@ -72,11 +74,12 @@ Surface BucketHat() {
 /// Makes the peak of a cap, which bends down at its sides.
 Surface Peak() {
     constexpr int Across = 12, Deep = 4;
-    constexpr float Half = 60 * engine::DegreesToRadians;
+    constexpr float Half = 60 * engine::DegreesToRadians;  // angle from the middle of the peak to its ends
     Surface peak;
     for (const float thick : {0.0025f, -0.0025f}) {
-        const auto first = static_cast<uint32_t>(peak.VertexCount());
+        const auto firstVertex = static_cast<uint32_t>(peak.VertexCount());
         for (int i = 0; i <= Across; ++i) {
+            // Each row of vertices runs forward, from the edge of the cap to the rim of the peak.
             const float side = static_cast<float>(i) / Across * 2 - 1, turn = side * Half;
             const Vector3 inner{0.100f * std::sin(turn), 0, -0.020f + 0.111f * std::cos(turn)};
             const Vector3 outer{0.092f * std::sin(side * 1.45f), 0, 0.052f + 0.116f * std::cos(side * 1.30f)};
@@ -85,17 +88,22 @@ Surface Peak() {
                 p.y = HatEdgeHeight(inner) + 0.010f - 0.26f * (p.z - inner.z) -
                       1.6f * (p.x * p.x - inner.x * inner.x) + thick;
                 peak.Add(p);
+
+                // Connect the vertex with the one before it and with the row before.
                 if (i == 0 || k == 0) continue;
-                const uint32_t here = first + static_cast<uint32_t>(i * (Deep + 1) + k),
-                               before = here - Deep - 1;
-                if (thick > 0)
+                const uint32_t here = firstVertex + static_cast<uint32_t>(i * (Deep + 1) + k);
+                const uint32_t before = here - Deep - 1;
+                const bool isUpperSide = thick > 0;
+                if (isUpperSide)
                     peak.AddQuad(before - 1, before, here, here - 1);
                 else
                     peak.AddQuad(here - 1, here, before, before - 1);
             }
         }
     }
-    // The rim connects the upper and the lower side.
+
+    // The rim connects the upper and the lower side. `below`: distance in the list from a vertex of the upper
+    // side to the one below it.
     const auto below = static_cast<uint32_t>(peak.VertexCount() / 2);
     for (uint32_t i = 0; i < Across; ++i) {
         const uint32_t here = i * (Deep + 1) + Deep, next = here + Deep + 1;
@@ -134,22 +142,26 @@ Surface Glasses(const HeadShape& head) {
     const float front = head.eye.z + head.eyeRadius + 0.017f;
     Surface frame;
     for (const float side : {-1.0f, 1.0f}) {
-        const auto place = [&](float turn, float size) {
+        // Returns a point on a circle around the eye. `turn`: its angle above the direction to the ear.
+        const auto aroundEye = [&](float turn, float size) {
             const float x = head.eye.x + 0.002f + std::cos(turn) * size;
             // The frame is bent around the face.
             return Vector3{side * x, -0.002f + std::sin(turn) * size, front - 2.6f * x * x};
         };
         std::vector<Vector3> ring;
         for (int i = 0; i <= Corners; ++i)
-            ring.push_back(place(360 * engine::DegreesToRadians * i / Corners, Round));
+            ring.push_back(aroundEye(360 * engine::DegreesToRadians * i / Corners, Round));
         frame.Append(Rod(ring, Wire, 4));
-        const Vector3 hinge = place(0.25f, Round);
+
+        const Vector3 hinge = aroundEye(0.25f, Round);
         frame.Append(Rod({hinge,
                           hinge + Vector3{side * 0.006f, 0.001f, -0.008f},
                           {side * 0.092f, 0.006f, 0.020f},
                           {side * 0.078f, 0.004f, -0.014f}},
                          Wire * 0.9f, 4));
     }
+
+    // The bridge between the two rings.
     const float inner = head.eye.x + 0.002f - Round;
     frame.Append(
         Rod({{-inner, 0.006f, front}, {0, 0.010f, front + 0.001f}, {inner, 0.006f, front}}, Wire, 4));
@@ -163,24 +175,30 @@ std::pair<Surface, Surface> SplitAtHat(const Model& model, const Surface& hair) 
     constexpr float Pressed = -0.030f;  // hair is pressed flat above this height, relative to the hat's edge
     const BodyMeasures& bodyMeasures = model.measures;
     const auto toHead = [&](Vector3 p) { return (p - bodyMeasures.headMiddle) / bodyMeasures.headScale; };
-    const auto overEdge = [&](Vector3 p) {
+    const auto heightOverEdge = [&](Vector3 p) {
         const Vector3 inHead = toHead(p);
         return inHead.y - HatEdgeHeight(inHead);
     };
-    auto [above, below] = Cut(hair, [&](Vector3 p) { return Pressed - overEdge(p); });
-    Surface around = Cut(above, [&](Vector3 p) { return overEdge(p) - 0.014f; }).first;
+    auto [upper, lower] = Cut(hair, [&](Vector3 p) { return Pressed - heightOverEdge(p); });
+
+    // The lower part also gets a copy of the hair around the hat's edge, pressed flat. It reaches up under
+    // the upper part or the hat.
+    Surface aroundEdge = Cut(upper, [&](Vector3 p) { return heightOverEdge(p) - 0.014f; }).first;
     const Field skull = Scalp(0.004f);
-    for (Vector3& position : around.positions) {
+    for (Vector3& position : aroundEdge.positions) {
         const Vector3 inHead = toHead(position);
         // Press the hair until it is thinner than `Most`. Its layers keep their order: what was further out
         // stays further out.
-        const float out = skull(inHead), left = Most * (1 - std::exp(-out / Most)),
-                    pressed = SmoothStep(Pressed, -0.002f, overEdge(position));
-        if (out > 0 && pressed > 0)
-            position = bodyMeasures.FromHead(inHead - NormalAt(skull, inHead) * ((out - left) * pressed));
+        const float out = skull(inHead);
+        const float pressedOut = Most * (1 - std::exp(-out / Most));
+        const float strength = SmoothStep(Pressed, -0.002f, heightOverEdge(position));
+        if (out > 0 && strength > 0) {
+            const Vector3 inwards = NormalAt(skull, inHead) * ((out - pressedOut) * strength);
+            position = bodyMeasures.FromHead(inHead - inwards);
+        }
     }
-    below.Append(around);
-    return {std::move(above), std::move(below)};
+    lower.Append(aroundEdge);
+    return {std::move(upper), std::move(lower)};
 }
 
 std::vector<Headwear> MakeHeadwear(const Model& model) {

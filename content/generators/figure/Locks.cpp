@@ -13,14 +13,20 @@ namespace content {
 
 namespace {
 
+/// The centre of the hair, from which a Bearing points.
 constexpr Vector3 Middle{0, 0.020f, -0.012f};
+
+/// Number of strips of triangles side by side in a lock.
+constexpr uint32_t LockStrips = 2;
 
 Vector3 Direction(Bearing bearing) {
     const float round = bearing.round * engine::DegreesToRadians, up = bearing.up * engine::DegreesToRadians;
     return {std::sin(round) * std::cos(up), std::sin(up), std::cos(round) * std::cos(up)};
 }
 
+/// Returns the point on the surface of the hair that lies in a direction from its centre.
 Vector3 PointOnVolume(const Field& volume, Vector3 direction) {
+    // Start outside of the hair, and approach it in steps.
     float distance = 0.45f;
     for (int step = 0; step < 48; ++step) distance -= volume(Middle + direction * distance) * 0.8f;
     return Middle + direction * distance;
@@ -34,9 +40,9 @@ Colour HairShade(float along, float shade) {
     return {value, value, value, 1};
 }
 
-Surface MakeLock(const Field& volume, const HairLock& lock, uint32_t number) {
-    constexpr uint32_t Strips = 2;
-    const float rise = 0.0014f * static_cast<float>(number % 3);
+/// Returns the line along which a lock runs, from its root to the place where its fine tip begins.
+std::vector<Vector3> LockPath(const Field& volume, const HairLock& lock, uint32_t number) {
+    const float rise = 0.0014f * static_cast<float>(number % 3);  // puts neighbours at different heights
     const Vector3 from = Direction(lock.from), to = Direction(lock.to);
     const float angle = std::max(engine::Angle(from, to) * engine::DegreesToRadians, 0.01f);
     const Vector3 aside = Cross(from, to).Normalised() * std::tan(lock.bow * engine::DegreesToRadians);
@@ -47,10 +53,63 @@ Surface MakeLock(const Field& volume, const HairLock& lock, uint32_t number) {
         const float t = static_cast<float>(i) / static_cast<float>(steps);
         const Vector3 way = (from * std::sin((1 - t) * angle) + to * std::sin(t * angle)) / std::sin(angle);
         const Vector3 position = PointOnVolume(volume, (way + aside * std::sin(3.1416f * t)).Normalised());
+
         // Sink the root of the lock into the hair, to hide it among the other locks.
-        const float stands = Lerp(-0.006f, rise, SmoothStep(0, 0.25f, t)) + lock.lift * t * t * t;
-        path.push_back(position + NormalAt(volume, position) * stands);
+        const float height = Lerp(-0.006f, rise, SmoothStep(0, 0.25f, t)) + lock.lift * t * t * t;
+        path.push_back(position + NormalAt(volume, position) * height);
     }
+    return path;
+}
+
+/// Moves the edges of a lock below the cap (the layer that closes the gaps between locks), so that nobody can
+/// look under the lock. In `coordinates`, x runs across the lock and y along it.
+void SinkEdges(Surface& surface, const Field& volume, const HairLock& lock) {
+    for (size_t i = 0; i < surface.VertexCount(); ++i) {
+        const Vector2 at = surface.coordinates[i];
+        const bool isBetweenEdges = at.x > 0 && at.x < 1;
+        if (isBetweenEdges) continue;
+
+        Vector3& position = surface.positions[i];
+        const float height = lock.lift * at.y * at.y * at.y;
+        position += NormalAt(volume, position) * std::min(height - 0.0015f - volume(position), 0.0f);
+    }
+}
+
+/// Adds the fine tip to a lock that runs along `path`. `side` points across the lock's end, `shade` is its
+/// brightness. The tip narrows in a curve, like a leaf, and leans a little to one side.
+void AddTip(Surface& surface, const Field& volume, const HairLock& lock, uint32_t number,
+            const std::vector<Vector3>& path, Vector3 side, float shade) {
+    const Vector3 along = Unit(path.back() - path[path.size() - 2]);
+    const Vector3 up = NormalAt(volume, path.back());
+    const Vector3 lean = Unit(side) * (0.30f * (Random(number * 5) - 0.5f));
+    const float length = lock.ends * (0.65f + 0.55f * Random(number * 7));
+
+    // Adds a vertex, which gets its normal from the vertex `like`.
+    const auto add = [&](Vector3 position, uint32_t like) {
+        position += up * std::max(0.0015f - volume(position) + lock.lift, -0.004f);
+        surface.normals.push_back(Vector3(surface.normals[like]));  // a copy: the list may reallocate
+        surface.colours.push_back(HairShade(1, shade * 0.96f));
+        return surface.Add(position);
+    };
+
+    // Continue from the last row of vertices, first with a narrower row, then with the point of the tip.
+    const auto last = static_cast<uint32_t>(surface.VertexCount() - LockStrips - 1);
+    const auto narrower = static_cast<uint32_t>(surface.VertexCount());
+    const Vector3 middle = surface.positions[last + 1];
+    for (uint32_t i = 0; i <= LockStrips; ++i) {
+        const Vector3 inner = Lerp(middle, surface.positions[last + i], 0.74f);
+        add(inner + (along + lean * 0.5f) * (length * 0.58f), last + i);
+    }
+    const uint32_t tip = add(middle + (along + lean) * length, last + 1);
+    for (uint32_t i = 0; i < LockStrips; ++i) {
+        surface.AddQuad(last + i, last + i + 1, narrower + i + 1, narrower + i);
+        surface.AddTriangle(narrower + i, narrower + i + 1, tip);
+    }
+}
+
+/// Returns the mesh of a lock. `number` is its index in the hair: it makes the locks differ from each other.
+Surface MakeLock(const Field& volume, const HairLock& lock, uint32_t number) {
+    const std::vector<Vector3> path = LockPath(volume, lock, number);
     const auto size = [&](float t) {
         // Make all locks wider than HairLock::width, so that neighbours overlap. Otherwise, the cap (the
         // layer below the locks) would show between them as dark spots.
@@ -60,16 +119,10 @@ Surface MakeLock(const Field& volume, const HairLock& lock, uint32_t number) {
     };
     const std::vector<CrossSection> sections =
         SectionsAlong(path, size, [&](Vector3 p) { return NormalAt(volume, p); });
-    Surface surface = SweepUpperHalf(sections, Strips);
-    // Move the edges of the lock below the cap (the layer that closes the gaps between locks), so that nobody
-    // can look under the lock.
-    for (size_t i = 0; i < surface.VertexCount(); ++i) {
-        const Vector2 at = surface.coordinates[i];
-        if (at.x > 0 && at.x < 1) continue;
-        Vector3& position = surface.positions[i];
-        const float stands = lock.lift * at.y * at.y * at.y;
-        position += NormalAt(volume, position) * std::min(stands - 0.0015f - volume(position), 0.0f);
-    }
+    Surface surface = SweepUpperHalf(sections, LockStrips);
+    SinkEdges(surface, volume, lock);
+
+    // Paint the lock darker towards its edges.
     const float shade = 0.90f + 0.10f * Random(number);
     for (const Vector2& at : surface.coordinates) {
         const float edge = std::fabs(at.x * 2 - 1);
@@ -78,27 +131,8 @@ Surface MakeLock(const Field& volume, const HairLock& lock, uint32_t number) {
     }
     surface.coordinates.clear();
 
-    const Vector3 along = Unit(path.back() - path[path.size() - 2]), up = NormalAt(volume, path.back());
-    const auto last = static_cast<uint32_t>(surface.VertexCount() - Strips - 1);
-    // The tip narrows in a curve, like a leaf, and leans a little to one side.
-    const Vector3 lean = Unit(sections.back().side) * (0.30f * (Random(number * 5) - 0.5f));
-    const float length = lock.ends * (0.65f + 0.55f * Random(number * 7));
-    const auto add = [&](Vector3 position, uint32_t like) {
-        position += up * std::max(0.0015f - volume(position) + lock.lift, -0.004f);
-        surface.normals.push_back(Vector3(surface.normals[like]));  // a copy: the list may reallocate
-        surface.colours.push_back(HairShade(1, shade * 0.96f));
-        return surface.Add(position);
-    };
-    const Vector3 middle = surface.positions[last + 1];
-    const auto narrower = static_cast<uint32_t>(surface.VertexCount());
-    for (uint32_t i = 0; i <= Strips; ++i)
-        add(Lerp(middle, surface.positions[last + i], 0.74f) + (along + lean * 0.5f) * (length * 0.58f),
-            last + i);
-    const uint32_t tip = add(middle + (along + lean) * length, last + 1);
-    for (uint32_t i = 0; i < Strips; ++i) {
-        surface.AddQuad(last + i, last + i + 1, narrower + i + 1, narrower + i);
-        surface.AddTriangle(narrower + i, narrower + i + 1, tip);
-    }
+    AddTip(surface, volume, lock, number, path, sections.back().side, shade);
+
     // Blend the lock's normals with those of the whole hair, so that single locks don't stand out in the
     // light.
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
@@ -106,6 +140,46 @@ Surface MakeLock(const Field& volume, const HairLock& lock, uint32_t number) {
             (surface.normals[i] * 0.55f + NormalAt(volume, surface.positions[i]) * 0.75f).Normalised();
     }
     return surface;
+}
+
+/// Returns the height at which the cap (the layer below the locks) ends. `low` is that of HairCap(). The edge
+/// of short hair is lowest in the middle of the neck and has round corners.
+float CapEdgeHeight(Vector3 p, float low, bool isShort) {
+    const float drop = isShort ? 0.023f : 0.0f;
+    return low - drop * SmoothStep(0.060f, 0.026f, std::fabs(p.x));
+}
+
+/// Returns the solid of the cap (the layer below the locks). The parameters are those of HairCap(). `hangs`:
+/// whether the hair hangs down beside the face.
+Field CapSolid(const Field& volume, const Field& face, float low, bool hangs, const Field& skin) {
+    const Field skull = Scalp(0.0012f), brow = ForeheadLayer(0.0023f), inner = Grow(volume, -0.0010f);
+    const bool isShort = skin != nullptr;
+    const Field nape = [=](Vector3 p) {
+        const float beyond = std::max(p.z + 0.036f, p.y);
+        return beyond > 0.02f ? beyond : std::max(beyond, skin(p) - 0.0018f);
+    };
+
+    // The cap gets thinner towards its edges: at the forehead and, if the hair is short, at the nape.
+    const Field thinned = [=](Vector3 p) {
+        const float edge = hangs ? std::max(face(p), 0.5f * (0.02f - p.y))
+                                 : std::min(face(p), 0.5f * (p.y - CapEdgeHeight(p, low, isShort)));
+        const float thin = std::max(Lerp(skull(p), inner(p), SmoothStep(0, 0.030f, edge)), inner(p));
+        return std::min({thin, brow(p), isShort ? nape(p) : thin});
+    };
+
+    // Make the lower edge of the hair slightly uneven, so that it looks natural.
+    const Field above = [=](Vector3 p) {
+        return 0.6f * (CapEdgeHeight(p, low, isShort) + 0.003f * Noise({p.x * 55, 0, p.z * 55}) - p.y);
+    };
+
+    // Carve the opening for the face into the solid, but make it 1 cm too small at the hairline. HairCap()
+    // cuts off the rest later and leaves a sharp edge. Hair that hangs down beside the face is only carved,
+    // so its edge is thick.
+    const Field window = [=](Vector3 p) {
+        const float edgeSharpness = hangs ? SmoothStep(0, 0.030f, p.y) : 1.0f;
+        return face(p) + 0.010f * edgeSharpness;
+    };
+    return SmoothDifference(0.003f, SmoothIntersection(0.003f, thinned, above), window);
 }
 
 }  // namespace
@@ -118,8 +192,8 @@ Field ForeheadLayer(float thickness) {
     return [=, skin = HeadField({})](Vector3 p) {
         // Limit this layer of hair to forehead and temples. It must not reach the ears or the back of the
         // head.
-        const float low = std::clamp(0.020f + 0.8f * p.z, 0.028f, 0.048f) - p.y,
-                    beyond = 0.5f * (std::max(low, 0.0f) + std::max(-0.010f - p.z, 0.0f));
+        const float low = std::clamp(0.020f + 0.8f * p.z, 0.028f, 0.048f) - p.y;
+        const float beyond = 0.5f * (std::max(low, 0.0f) + std::max(-0.010f - p.z, 0.0f));
         return beyond > 0.02f ? beyond : skin(p) - thickness + beyond;
     };
 }
@@ -142,54 +216,33 @@ Surface MakeLocks(const Field& volume, const std::vector<HairLock>& locks) {
 }
 
 Surface HairCap(const Field& volume, const Field& face, float low, size_t triangles, const Field& skin) {
-    const Field skull = Scalp(0.0012f), brow = ForeheadLayer(0.0023f), inner = Grow(volume, -0.0010f);
-    const bool hangs = low < -0.06f;
-    // Returns the height at which the hair cap (the layer below the locks) ends. In short hair, its edge is
-    // lowest in the middle of the neck and has round corners.
-    const auto line = [=, drop = skin ? 0.023f : 0.0f](Vector3 p) {
-        return low - drop * SmoothStep(0.060f, 0.026f, std::fabs(p.x));
-    };
-    const Field nape = [=](Vector3 p) {
-        const float beyond = std::max(p.z + 0.036f, p.y);
-        return beyond > 0.02f ? beyond : std::max(beyond, skin(p) - 0.0018f);
-    };
-    const Field thinned = [=](Vector3 p) {
-        // The hair cap (the layer below the locks) gets thinner towards its edges: at the forehead and, if
-        // the hair is short, at the nape.
-        const float edge =
-            hangs ? std::max(face(p), 0.5f * (0.02f - p.y)) : std::min(face(p), 0.5f * (p.y - line(p)));
-        const float thin = std::max(Lerp(skull(p), inner(p), SmoothStep(0, 0.030f, edge)), inner(p));
-        return std::min({thin, brow(p), skin ? nape(p) : thin});
-    };
-    // Make the lower edge of the hair slightly uneven, so that it looks natural.
-    const Field above = [=](Vector3 p) {
-        return 0.6f * (line(p) + 0.003f * Noise({p.x * 55, 0, p.z * 55}) - p.y);
-    };
-    // Carve the opening for the face into the solid, but make it 1 cm too small at the hairline. Cut()
-    // removes the rest later and leaves a sharp edge. Hair that hangs down beside the face is only carved, so
-    // its edge is thick.
-    const auto edgeSharpness = [=](Vector3 p) { return hangs ? SmoothStep(0, 0.030f, p.y) : 1.0f; };
-    const Field window = [=](Vector3 p) { return face(p) + 0.010f * edgeSharpness(p); };
-    const Field cap = SmoothDifference(0.003f, SmoothIntersection(0.003f, thinned, above), window);
+    const bool isShort = skin != nullptr;
+    const bool hangs = low < -0.06f;  // beside the face
+    const Field cap = CapSolid(volume, face, low, hangs, skin);
     Surface surface = Polygonise(cap, {{-0.17f, -0.34f, -0.20f}, {0.17f, 0.22f, 0.15f}}, 0.006f);
-    // Give the hair cap triangles as small as those of the locks above it. Larger triangles would poke
-    // through the locks.
+
+    // Give the cap triangles as small as those of the locks above it. Larger triangles would poke through the
+    // locks.
     Simplify(surface, {.triangles = 2 * triangles});
     SnapTo(cap, surface, 0.005f);
+
+    // Cut off what covers the face, but not beside hanging hair.
     surface =
         Cut(std::move(surface), [=](Vector3 p) { return std::max(face(p), hangs ? -p.y : -1.0f); }).second;
-    // Give the hair cap the normals of the whole hair: where the cap shows between locks, it should look like
+
+    // Give the cap the normals of the whole hair: where the cap shows between locks, it should look like
     // their roots. On the neck, the cap keeps its own normals.
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
         const Vector3 p = surface.positions[i];
-        const float onNeck = skin ? SmoothStep(-0.020f, -0.050f, p.y) : 0;
+        const float onNeck = isShort ? SmoothStep(-0.020f, -0.050f, p.y) : 0;
         surface.normals[i] = Unit(Lerp(NormalAt(volume, p), surface.normals[i], onNeck));
     }
+
+    // Make the cap lighter at the back, where short locks blend into it. Make it lighter still towards its
+    // lower edge, where the hair is shorter and more skin shines through.
     return surface.Paint([=](Vector3 p, Vector3) {
-        // Make the hair cap lighter at the back, where short locks blend into it. Make it lighter still
-        // towards its lower edge, where the hair is shorter and more skin shines through.
-        const float behind = skin ? SmoothStep(0.02f, -0.03f, p.z) : 0,
-                    shorn = SmoothStep(0.050f, 0, p.y - line(p));
+        const float behind = isShort ? SmoothStep(0.02f, -0.03f, p.z) : 0;
+        const float shorn = SmoothStep(0.050f, 0, p.y - CapEdgeHeight(p, low, isShort));
         const float value = 0.70f + (0.13f + 0.09f * shorn) * behind + 0.03f * Noise(p * 90);
         return Colour{value, value, value, 0.88f};
     });

@@ -26,18 +26,23 @@ constexpr struct {
                    {"eyeSquintRight", 0.15f},   {"eyeLookInLeft", 0.4f},    {"eyeLookOutRight", 0.4f},
                    {"eyeWideLeft", 0.5f},       {"eyeWideRight", 0.5f}};
 
+/// Converts a colour as it is stored in pictures to amounts of light, which can be added.
 Vector3 ToLinearColour(Colour shown) {
     const auto light = [](float x) { return std::pow(x, 2.2f); };
     return {light(shown.r), light(shown.g), light(shown.b)};
 }
 
+/// Converts an amount of light back to a value that is stored in pictures.
+float ToStoredValue(float light) { return std::pow(std::clamp(light, 0.0f, 1.0f), 1 / 2.2f); }
+
+/// Adds the blend shapes of a smile to a part of the face. Parts without expressions stay as they are.
 void MakeSmile(MeshPart& part) {
-    for (size_t i = 0; i < part.positionOffsets.size(); ++i) {
+    for (size_t expression = 0; expression < part.positionOffsets.size(); ++expression) {
         for (const auto& [name, strength] : SmileShapes) {
-            if (name != ExpressionName(static_cast<int>(i))) continue;
+            if (name != ExpressionName(static_cast<int>(expression))) continue;
             for (size_t vertex = 0; vertex < part.surface.VertexCount(); ++vertex) {
-                part.surface.positions[vertex] += part.positionOffsets[i][vertex] * strength;
-                part.surface.normals[vertex] += part.normalOffsets[i][vertex] * strength;
+                part.surface.positions[vertex] += part.positionOffsets[expression][vertex] * strength;
+                part.surface.normals[vertex] += part.normalOffsets[expression][vertex] * strength;
             }
         }
     }
@@ -46,8 +51,9 @@ void MakeSmile(MeshPart& part) {
 /// A vertex as the camera sees it.
 struct ProjectedVertex {
     Vector3 seen;  // x and y in dots (parts of a pixel), z is the distance from the camera
-    Vector3 normal, light;
-    float open;
+    Vector3 normal;
+    Vector3 light;  // the share of red, green and blue light that the surface reflects
+    float open;     // the ambient occlusion: 1 for places that light reaches from everywhere
 
     ProjectedVertex operator*(float s) const { return {seen * s, normal * s, light * s, open * s}; }
     ProjectedVertex operator+(const ProjectedVertex& o) const {
@@ -59,22 +65,32 @@ struct ProjectedVertex {
 /// cool one from the right, and one from behind, which sets hair and shoulders off from the background.
 /// `wet`: whether the point is on an eye, which reflects a bright spot.
 Vector3 LitColour(const ProjectedVertex& at, Vector3 camera, bool wet) {
-    const Vector3 normal = Unit(at.normal), key = Unit(Vector3{0.55f, 0.55f, 0.75f}),
-                  fill = Unit(Vector3{-0.8f, 0.1f, 0.6f}), behind = Unit(Vector3{-0.6f, 0.7f, -0.6f});
+    const Vector3 normal = Unit(at.normal);
+    const Vector3 key = Unit(Vector3{0.55f, 0.55f, 0.75f});
+    const Vector3 fill = Unit(Vector3{-0.8f, 0.1f, 0.6f});
+    const Vector3 behind = Unit(Vector3{-0.6f, 0.7f, -0.6f});
+
+    // Large lights reach a little around the edges of things.
     const auto soft = [&](Vector3 towards) { return std::max((Dot(normal, towards) + 0.35f) / 1.35f, 0.0f); };
-    const float facing = std::max(Dot(normal, camera), 0.0f);
     Vector3 light = Vector3{1.0f, 0.93f, 0.84f} * (1.10f * soft(key)) +
                     Vector3{0.72f, 0.84f, 1.0f} * (0.22f * soft(fill)) +
                     Vector3{0.95f, 0.97f, 1.0f} * (0.48f + 0.12f * normal.y);
     light = light * (0.35f + 0.65f * at.open);
     Vector3 sum = at.light * light;
+
+    // The light from behind shows only along the edges.
+    const float facing = std::max(Dot(normal, camera), 0.0f);
     const float rim = std::pow(1 - facing, 3.0f) * std::max(Dot(normal, behind) + 0.3f, 0.0f);
     sum += (at.light + Vector3::One() * 0.06f) * (0.9f * rim);
+
+    // Add the reflection of the key light.
     const float shine = std::max(Dot(normal, Unit(key + camera)), 0.0f);
     const float spot = wet ? 0.9f * SmoothStep(0.985f, 0.993f, shine) : 0.05f * std::pow(shine, 24.0f);
     sum += Vector3::One() * (spot * at.open);
+
     // Keep white cloth slightly darker than white, so that it stands out when the portrait is shown on white.
-    const float peak = std::max({sum.x, sum.y, sum.z}), over = std::max(peak - 0.6f, 0.0f);
+    const float peak = std::max({sum.x, sum.y, sum.z});
+    const float over = std::max(peak - 0.6f, 0.0f);
     return over > 0 ? sum * ((0.6f + 0.3f * (1 - std::exp(-over / 0.3f))) / peak) : sum;
 }
 
@@ -88,23 +104,31 @@ public:
     void DrawTriangle(const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c,
                       Vector3 camera, bool wet) {
         const float area = SignedArea(a.seen, b.seen, c.seen);
-        if (std::fabs(area) < 1e-6f) return;
+        const bool isInvisible = std::fabs(area) < 1e-6f;
+        if (isInvisible) return;
+
+        // Go through all dots in the rectangle around the triangle.
         const auto limit = [&](float value) {
             return std::clamp(static_cast<int>(std::floor(value)), 0, m_side - 1);
         };
-        const int left = limit(std::min({a.seen.x, b.seen.x, c.seen.x})),
-                  right = limit(std::max({a.seen.x, b.seen.x, c.seen.x})),
-                  low = limit(std::min({a.seen.y, b.seen.y, c.seen.y})),
-                  high = limit(std::max({a.seen.y, b.seen.y, c.seen.y}));
+        const int left = limit(std::min({a.seen.x, b.seen.x, c.seen.x}));
+        const int right = limit(std::max({a.seen.x, b.seen.x, c.seen.x}));
+        const int low = limit(std::min({a.seen.y, b.seen.y, c.seen.y}));
+        const int high = limit(std::max({a.seen.y, b.seen.y, c.seen.y}));
         for (int y = low; y <= high; ++y) {
             for (int x = left; x <= right; ++x) {
+                // The weights of the three corners at this dot (its barycentric coordinates). Outside the
+                // triangle, one of them is negative.
                 const Vector3 dot{x + 0.5f, y + 0.5f, 0};
-                const float ofA = SignedArea(dot, b.seen, c.seen) / area,
-                            ofB = SignedArea(a.seen, dot, c.seen) / area, ofC = 1 - ofA - ofB;
+                const float ofA = SignedArea(dot, b.seen, c.seen) / area;
+                const float ofB = SignedArea(a.seen, dot, c.seen) / area;
+                const float ofC = 1 - ofA - ofB;
                 if (ofA < 0 || ofB < 0 || ofC < 0) continue;
+
                 const ProjectedVertex at = a * ofA + b * ofB + c * ofC;
                 const size_t i = size_t(y) * m_side + x;
-                if (at.seen.z >= m_distance[i]) continue;
+                const bool isHidden = at.seen.z >= m_distance[i];
+                if (isHidden) continue;
                 m_distance[i] = at.seen.z;
                 m_dots[i] = LitColour(at, camera, wet);
             }
@@ -149,16 +173,19 @@ struct PictureCamera {
 PictureCamera PortraitCamera(const std::vector<Vector3>& face, float side) {
     const auto [low, high] =
         std::minmax_element(face.begin(), face.end(), [](Vector3 a, Vector3 b) { return a.y < b.y; });
-    const Vector3 target{0, (low->y + high->y) / 2 - 0.018f, 0},
-        position = target + Vector3{0.42f, 0.04f, 1.75f};
+    const Vector3 target{0, (low->y + high->y) / 2 - 0.018f, 0};
+    const Vector3 position = target + Vector3{0.42f, 0.04f, 1.75f};
     return {position, Unit(target - position), side * 1.75f / 0.420f, side};
 }
 
 /// Returns a distant camera from which all parts together fill the picture, except for a margin.
 PictureCamera ObjectCamera(const std::vector<MeshPart>& parts, float turn, float up, float side) {
-    constexpr float Far = 6, Filled = 0.86f;
+    constexpr float Far = 6;         // metres from the camera to the middle of the parts
+    constexpr float Filled = 0.86f;  // share of the picture's width or height
     const Vector3 ahead = Quaternion::Euler({-up, turn, 0}) * Vector3{0, 0, -1};
-    PictureCamera camera{ahead * -Far, ahead, 1, 0};
+    PictureCamera camera{.position = ahead * -Far, .ahead = ahead, .zoom = 1, .side = 0};
+
+    // Measure the parts in the directions of the camera.
     Vector3 low = Vector3::One() * 1e9f, high = low * -1;
     for (const MeshPart& part : parts) {
         for (const Vector3& p : part.surface.positions) {
@@ -167,6 +194,7 @@ PictureCamera ObjectCamera(const std::vector<MeshPart>& parts, float turn, float
             high = {std::max(high.x, seen.x), std::max(high.y, seen.y), std::max(high.z, seen.z)};
         }
     }
+
     const Vector3 middle = (low + high) * 0.5f;
     camera.position = camera.Right() * middle.x + camera.Up() * middle.y + ahead * (middle.z - Far);
     camera.zoom = side * Filled * Far / std::max(high.x - low.x, high.y - low.y);
@@ -177,6 +205,7 @@ PictureCamera ObjectCamera(const std::vector<MeshPart>& parts, float turn, float
 void DrawMeshes(const std::vector<MeshPart>& parts, RenderTarget& target, const PictureCamera& camera) {
     for (const MeshPart& part : parts) {
         const Surface& surface = part.surface;
+        const bool isWet = part.material == "Eyes" || part.material == "Iris";
         const Vector3 tint = ToLinearColour(ColourOf(part.material));
         std::vector<ProjectedVertex> corners;
         for (size_t i = 0; i < surface.VertexCount(); ++i) {
@@ -185,8 +214,7 @@ void DrawMeshes(const std::vector<MeshPart>& parts, RenderTarget& target, const 
         }
         for (size_t t = 0; t < surface.triangles.size(); t += 3) {
             target.DrawTriangle(corners[surface.triangles[t]], corners[surface.triangles[t + 1]],
-                                corners[surface.triangles[t + 2]], camera.ahead * -1,
-                                part.material == "Eyes" || part.material == "Iris");
+                                corners[surface.triangles[t + 2]], camera.ahead * -1, isWet);
         }
     }
 }
@@ -200,11 +228,14 @@ std::vector<Colour> DrawPortrait(std::vector<MeshPart> parts, Colour ground, int
         if (part.surface.colours.empty()) part.surface.Paint(Colour::White());
         surfaces.push_back(&part.surface);
     }
-    BakeAmbientOcclusion(surfaces, 0.25f, false, 48);
+    BakeAmbientOcclusion(surfaces, 0.25f, /*onGround=*/false, /*rays=*/48);
+
     const int dots = side * Fine;
     RenderTarget target(dots);
     DrawMeshes(parts, target, PortraitCamera(parts.front().surface.positions, static_cast<float>(dots)));
 
+    // Average the dots of each pixel. The disc behind the figure cuts off everything outside of it.
+    constexpr float DotsPerPixel = Fine * Fine;
     const Vector3 behind = ToLinearColour(ground);
     std::vector<Colour> picture;
     for (int y = 0; y < side; ++y) {
@@ -213,16 +244,17 @@ std::vector<Colour> DrawPortrait(std::vector<MeshPart> parts, Colour ground, int
             float covered = 0;
             for (int dot = 0; dot < Fine * Fine; ++dot) {
                 const int column = x * Fine + dot % Fine, row = y * Fine + dot / Fine;
+                // The position in the picture, from -1 to 1.
                 const float u = (column + 0.5f) / dots * 2 - 1, v = (row + 0.5f) / dots * 2 - 1;
-                covered += std::hypot(u, v) < 0.97f;
+                const bool isOnDisc = std::hypot(u, v) < 0.97f;
+                if (isOnDisc) ++covered;
+
                 const Vector3* seen = target.Find(column, row);
                 // The background is brighter behind the head than at its edge.
                 sum += seen ? *seen : behind * (1.12f - 0.30f * (u * u + (v - 0.2f) * (v - 0.2f)));
             }
-            constexpr float Dots = Fine * Fine;
-            const auto shown = [](float light) { return std::pow(std::clamp(light, 0.0f, 1.0f), 1 / 2.2f); };
-            picture.push_back(
-                {shown(sum.x / Dots), shown(sum.y / Dots), shown(sum.z / Dots), covered / Dots});
+            picture.push_back({ToStoredValue(sum.x / DotsPerPixel), ToStoredValue(sum.y / DotsPerPixel),
+                               ToStoredValue(sum.z / DotsPerPixel), covered / DotsPerPixel});
         }
     }
     return picture;
@@ -231,7 +263,8 @@ std::vector<Colour> DrawPortrait(std::vector<MeshPart> parts, Colour ground, int
 std::vector<Colour> DrawObject(std::vector<MeshPart> parts, float turn, float up, int side) {
     std::vector<Surface*> surfaces;
     for (MeshPart& part : parts) surfaces.push_back(&part.surface);
-    BakeAmbientOcclusion(surfaces, 0.12f, false, 48);
+    BakeAmbientOcclusion(surfaces, 0.12f, /*onGround=*/false, /*rays=*/48);
+
     const int dots = side * Fine;
     RenderTarget target(dots);
     DrawMeshes(parts, target, ObjectCamera(parts, turn, up, static_cast<float>(dots)));
@@ -248,8 +281,8 @@ std::vector<Colour> DrawObject(std::vector<MeshPart> parts, float turn, float up
                 ++covered;
             }
             if (covered > 0) sum = sum / covered;
-            const auto shown = [](float light) { return std::pow(std::clamp(light, 0.0f, 1.0f), 1 / 2.2f); };
-            picture.push_back({shown(sum.x), shown(sum.y), shown(sum.z), covered / (Fine * Fine)});
+            picture.push_back(
+                {ToStoredValue(sum.x), ToStoredValue(sum.y), ToStoredValue(sum.z), covered / (Fine * Fine)});
         }
     }
     return picture;

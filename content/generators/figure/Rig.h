@@ -56,7 +56,8 @@ public:
 
 private:
     void BendLimb(float side, const char* upper, const char* lower, const char* end, Vector3 position,
-                  Vector3 joint);
+                  Vector3 middleDirection);
+    void TurnFingerBone(float side, const std::string& bone, Vector3 axisInHand, float degrees);
     Quaternion WorldRotation(int bone) const;
     Vector3 JointPosition(int bone) const;
 

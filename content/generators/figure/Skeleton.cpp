@@ -34,6 +34,7 @@ BodyMeasures MaleMeasures() {
 }
 
 Vector3 FromHand(const BodyMeasures& measures, Vector3 position) {
+    // The axes of the hand's space. The hand points a little further forward than the upper arm.
     const Vector3 along = (measures.ArmDirection() + Vector3{0, 0, 0.08f}).Normalised();
     const Vector3 thumb = ProjectOnPlane({-0.12f, 0, 1}, along).Normalised();
     const Vector3 back = Cross(thumb, along);
@@ -41,38 +42,39 @@ Vector3 FromHand(const BodyMeasures& measures, Vector3 position) {
 }
 
 std::vector<Finger> Fingers(const BodyMeasures& measures) {
-    // The fingers are slightly bent, as they hang at rest.
-    const std::vector<Finger> own{{"thumb",
-                                   {{0.018f, -0.006f, 0.024f},
-                                    {0.046f, -0.014f, 0.046f},
-                                    {0.071f, -0.020f, 0.057f},
-                                    {0.092f, -0.026f, 0.063f}},
-                                   0.0100f},
-                                  {"index",
-                                   {{0.086f, 0.000f, 0.027f},
-                                    {0.117f, -0.005f, 0.030f},
-                                    {0.138f, -0.012f, 0.031f},
-                                    {0.155f, -0.021f, 0.031f}},
-                                   0.0086f},
-                                  {"middle",
-                                   {{0.089f, 0.002f, 0.009f},
-                                    {0.124f, -0.004f, 0.010f},
-                                    {0.147f, -0.013f, 0.010f},
-                                    {0.165f, -0.024f, 0.010f}},
-                                   0.0088f},
-                                  {"ring",
-                                   {{0.085f, 0.000f, -0.009f},
-                                    {0.117f, -0.008f, -0.010f},
-                                    {0.138f, -0.018f, -0.010f},
-                                    {0.154f, -0.030f, -0.010f}},
-                                   0.0084f},
-                                  {"little",
-                                   {{0.077f, -0.003f, -0.026f},
-                                    {0.102f, -0.011f, -0.029f},
-                                    {0.119f, -0.020f, -0.030f},
-                                    {0.132f, -0.030f, -0.030f}},
-                                   0.0074f}};
-    std::vector<Finger> fingers = own;
+    // These positions are in the hand's space. The fingers are slightly bent, as they hang at rest.
+    const std::vector<Finger> inHand{{"thumb",
+                                      {{0.018f, -0.006f, 0.024f},
+                                       {0.046f, -0.014f, 0.046f},
+                                       {0.071f, -0.020f, 0.057f},
+                                       {0.092f, -0.026f, 0.063f}},
+                                      0.0100f},
+                                     {"index",
+                                      {{0.086f, 0.000f, 0.027f},
+                                       {0.117f, -0.005f, 0.030f},
+                                       {0.138f, -0.012f, 0.031f},
+                                       {0.155f, -0.021f, 0.031f}},
+                                      0.0086f},
+                                     {"middle",
+                                      {{0.089f, 0.002f, 0.009f},
+                                       {0.124f, -0.004f, 0.010f},
+                                       {0.147f, -0.013f, 0.010f},
+                                       {0.165f, -0.024f, 0.010f}},
+                                      0.0088f},
+                                     {"ring",
+                                      {{0.085f, 0.000f, -0.009f},
+                                       {0.117f, -0.008f, -0.010f},
+                                       {0.138f, -0.018f, -0.010f},
+                                       {0.154f, -0.030f, -0.010f}},
+                                      0.0084f},
+                                     {"little",
+                                      {{0.077f, -0.003f, -0.026f},
+                                       {0.102f, -0.011f, -0.029f},
+                                       {0.119f, -0.020f, -0.030f},
+                                       {0.132f, -0.030f, -0.030f}},
+                                      0.0074f}};
+
+    std::vector<Finger> fingers = inHand;
     for (Finger& finger : fingers) {
         for (Vector3& joint : finger.joints) joint = FromHand(measures, joint);
         finger.radius *= measures.hand;
@@ -81,7 +83,7 @@ std::vector<Finger> Fingers(const BodyMeasures& measures) {
 }
 
 Skeleton::Skeleton(const BodyMeasures& measures) {
-    const int hips = Add("hips", -1, {0, measures.hips, -0.004f});
+    const int hips = Add("hips", /*parent=*/-1, {0, measures.hips, -0.004f});
     const int spine = Add("spine", hips, {0, measures.spine, -0.012f});
     const int chest = Add("chest", spine, {0, measures.chest, -0.016f});
     const int neck = Add("neck", chest, {0, measures.neck, -0.018f});
@@ -125,12 +127,13 @@ int Skeleton::Add(std::string name, int parent, Vector3 position) {
 void Skeleton::AddPair(std::string_view name, std::string_view parent, Vector3 position) {
     for (const float side : {-1.0f, 1.0f}) {
         const std::string prefix = side < 0 ? "left_" : "right_";
-        int holder = -1;
+        // The parent is either a single bone, or the bone of another pair on the same side.
+        const std::string pairedParent = prefix + std::string(parent);
+        int parentIndex = -1;
         for (size_t i = 0; i < bones.size(); ++i) {
-            if (bones[i].name == parent || bones[i].name == prefix + std::string(parent))
-                holder = static_cast<int>(i);
+            if (bones[i].name == parent || bones[i].name == pairedParent) parentIndex = static_cast<int>(i);
         }
-        Add(prefix + std::string(name), holder, {position.x * side, position.y, position.z});
+        Add(prefix + std::string(name), parentIndex, {position.x * side, position.y, position.z});
     }
 }
 

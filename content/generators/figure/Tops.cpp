@@ -24,12 +24,12 @@ Field AddFolds(const BodyMeasures& b, Field field, float strength) {
     const Vector3 elbow = b.Elbow(), arm = b.ArmDirection();
     return Emboss(std::move(field), [=](Vector3 p) {
         const Vector3 q{std::fabs(p.x), p.y, p.z};
-        const float along = Dot(q - elbow, arm);
+        const float along = Dot(q - elbow, arm);  // metres from the elbow to the hand
         const float atElbow =
             Falloff(along, 0.085f) * SmoothStep(0.17f, 0.22f, q.x + (b.shoulder.y - q.y) * 0.1f);
         const float rings = std::sin(along * 115 + 70 * q.z) * atElbow;
-        return strength * (0.0042f * rings +
-                           0.0040f * Noise({q.x * 16 + q.y * 7, q.y * 9, q.z * 16 + 3}) * (1 - atElbow));
+        const float waves = Noise({q.x * 16 + q.y * 7, q.y * 9, q.z * 16 + 3});
+        return strength * (0.0042f * rings + 0.0040f * waves * (1 - atElbow));
     });
 }
 
@@ -38,18 +38,21 @@ Field GatherCloth(const BodyMeasures& b, Field field, float hem, float cuff, flo
     return Emboss(std::move(field), [=](Vector3 p) {
         const Vector3 q{std::fabs(p.x), p.y, p.z};
         const bool isSleeve = q.x > 0.20f;
-        const float far = isSleeve ? Dot(end - q, arm) : p.y - hem;
         // Make the sleeves tight at the cuffs. Let the cloth bulge right above cuffs and hem.
-        return isSleeve ? -0.0060f * SmoothStep(band + 0.010f, band - 0.004f, far) +
-                              0.0050f * Falloff(far - band - 0.026f, 0.034f)
-                        : 0.0090f * Falloff(far - band - 0.024f, 0.040f);
+        if (isSleeve) {
+            const float fromCuff = Dot(end - q, arm);
+            return -0.0060f * SmoothStep(band + 0.010f, band - 0.004f, fromCuff) +
+                   0.0050f * Falloff(fromCuff - band - 0.026f, 0.034f);
+        }
+        const float fromHem = p.y - hem;
+        return 0.0090f * Falloff(fromHem - band - 0.024f, 0.040f);
     });
 }
 
 Vector3 PointOnArm(const BodyMeasures& b, float t) {
     const float elbow = b.upperArm / (b.upperArm + b.lowerArm);
-    return t < elbow ? Lerp(b.shoulder, b.Elbow(), t / elbow)
-                     : Lerp(b.Elbow(), b.Wrist(), (t - elbow) / (1 - elbow));
+    if (t < elbow) return Lerp(b.shoulder, b.Elbow(), t / elbow);
+    return Lerp(b.Elbow(), b.Wrist(), (t - elbow) / (1 - elbow));
 }
 
 namespace {
@@ -84,20 +87,28 @@ std::function<float(Vector3)> TopRegion(const Model& m, const TopCut& cut) {
     const BodyMeasures& b = m.measures;
     const Vector3 end = PointOnArm(b, cut.sleeve), arm = b.ArmDirection();
     const float neck = b.head.neck * b.headScale + cut.neck;
+    const bool hasCollar = cut.collar > 0;
+
+    // Each of the values below is positive where cloth is cut off.
     return [=](Vector3 p) {
         const Vector3 q{std::fabs(p.x), p.y, p.z};
         // Cut off each sleeve at a plane across the arm. This plane also goes through the hips, so only cut
         // beyond the shoulder.
         const float sleeve = std::min(Dot(q - end, arm), q.x - b.shoulder.x - 0.035f);
-        const float collar = std::min(neck - std::hypot(p.x, p.z + 0.012f), p.y - b.neck + 0.09f);
-        // Make an open neckline lower in front than at the back, and keep the shoulders covered.
-        const float away = std::hypot(p.x, p.z + 0.012f), front = (p.z + 0.012f) / std::max(away, 0.01f);
-        const float top =
-            cut.collar > 0 ? std::min(p.y - b.neck - cut.collar + 0.30f * (p.z + 0.02f), 0.080f - away)
-                           : std::min(neck + 0.019f + (front > 0 ? 0.018f : -0.010f) * front * front - away,
-                                      p.y - b.neck + 0.12f);
         const float hem = std::min(cut.hem - p.y, 0.24f - q.x);  // doesn't cut sleeves, which hang lower
-        return std::max({hem, sleeve, collar, top});
+
+        const float fromNeck = std::hypot(p.x, p.z + 0.012f);
+        const float inside = std::min(neck - fromNeck, p.y - b.neck + 0.09f);  // where the neck is
+        float top;
+        if (hasCollar) {
+            top = std::min(p.y - b.neck - cut.collar + 0.30f * (p.z + 0.02f), 0.080f - fromNeck);
+        } else {
+            // Make an open neckline lower in front than at the back, and keep the shoulders covered.
+            const float front = (p.z + 0.012f) / std::max(fromNeck, 0.01f);
+            top = std::min(neck + 0.019f + (front > 0 ? 0.018f : -0.010f) * front * front - fromNeck,
+                           p.y - b.neck + 0.12f);
+        }
+        return std::max({hem, sleeve, inside, top});
     };
 }
 
@@ -120,6 +131,7 @@ Garment ClothPatch(const Field& under, float thick, Box box, std::function<float
 }
 
 Vector3 PointOnFront(const Field& cloth, Vector2 at) {
+    // Start in front of the figure, and approach the cloth in steps.
     Vector3 position{at.x, at.y, 0.25f};
     for (int i = 0; i < 60; ++i) position.z -= cloth(position) * 0.8f;
     return position;
@@ -150,14 +162,15 @@ Garment Collar(const Model& m, const TopCut& cut, const Field& top) {
             .box = {{-0.14f, b.neck - 0.12f, -0.13f}, {0.14f, b.neck + 0.08f, 0.14f}},
             .keep =
                 [=, open = TopRegion(m, cut)](Vector3 p) {
-                    const float x = std::fabs(p.x), front = std::atan2(x, p.z + 0.012f);
+                    // The collar is widest at its two points in front, and open between them.
+                    const float x = std::fabs(p.x), turn = std::atan2(x, p.z + 0.012f);
                     const float reach =
-                        std::max(inner + 0.034f, 0.090f) + 0.022f * Falloff(front - 0.42f, 0.42f);
-                    const float apart =
+                        std::max(inner + 0.034f, 0.090f) + 0.022f * Falloff(turn - 0.42f, 0.42f);
+                    const float opening =
                         p.z > 0 ? 0.70f * std::max(b.neck - 0.004f - p.y, 0.0f) - 0.001f - x : -1.0f;
                     // Let the collar stand 12 mm higher around the neck than the cloth to which it is sewn.
                     return std::max({open(p) - 0.012f, p.y - b.neck - 0.030f,
-                                     std::hypot(p.x, p.z + 0.012f) - reach, apart});
+                                     std::hypot(p.x, p.z + 0.012f) - reach, opening});
                 },
             .hem = 0.011f,
             .cell = 0.006f,

@@ -12,16 +12,19 @@ using engine::JsonData;
 
 namespace {
 
+/// glTF's numbers for the types of components.
 constexpr int Float = 5126, UnsignedShort = 5123, UnsignedInt = 5125;
 
+/// Returns the coordinates of all vectors in a row, in glTF's coordinate system.
 std::vector<float> PackMirrored(const std::vector<Vector3>& list) {
     std::vector<float> numbers;
     for (const Vector3& v : list) numbers.insert(numbers.end(), {-v.x, v.y, v.z});
     return numbers;
 }
 
-float ToLinear(float shown) {
-    return shown <= 0.04045f ? shown / 12.92f : std::pow((shown + 0.055f) / 1.055f, 2.4f);
+/// Converts a channel of an sRGB colour to linear light.
+float ToLinear(float srgb) {
+    return srgb <= 0.04045f ? srgb / 12.92f : std::pow((srgb + 0.055f) / 1.055f, 2.4f);
 }
 
 std::vector<uint16_t> PackColours(const std::vector<Colour>& colours) {
@@ -41,16 +44,16 @@ std::vector<uint16_t> PackColours(const std::vector<Colour>& colours) {
 /// Converts the weights to 16 bits. Adds the rounding errors to each vertex's largest weight, so that the sum
 /// stays exact.
 std::vector<uint16_t> PackWeights(const std::vector<BoneWeights>& list) {
-    constexpr int Whole = 65535;
+    constexpr int One = 65535;
     std::vector<uint16_t> result;
     for (const BoneWeights& bound : list) {
-        int left = Whole;
+        int missing = One;
         for (const float weight : bound.weights) {
-            result.push_back(static_cast<uint16_t>(std::lround(engine::Clamp01(weight) * Whole)));
-            left -= result.back();
+            result.push_back(static_cast<uint16_t>(std::lround(engine::Clamp01(weight) * One)));
+            missing -= result.back();
         }
-        const auto heaviest = std::max_element(result.end() - 4, result.end());
-        *heaviest = static_cast<uint16_t>(*heaviest + left);
+        const auto largest = std::max_element(result.end() - 4, result.end());
+        *largest = static_cast<uint16_t>(*largest + missing);
     }
     return result;
 }
@@ -61,8 +64,26 @@ JsonData ToJsonArray(std::initializer_list<float> numbers) {
     return list;
 }
 
+/// Appends a 32-bit number, the lowest byte first.
 void AddWord(std::string& bytes, uint32_t word) {
     for (int i = 0; i < 4; ++i) bytes.push_back(static_cast<char>(word >> (8 * i) & 0xff));
+}
+
+/// Adds a movement to an animation clip: the accessor `output` has the values of the node's property `path`
+/// ("translation" or "rotation") at the times in the accessor `input`.
+void AddChannel(JsonData& clip, int node, const char* path, int input, int output) {
+    JsonData sampler;
+    sampler["input"] = input;
+    sampler["interpolation"] = "LINEAR";
+    sampler["output"] = output;
+
+    JsonData channel;
+    channel["sampler"] = static_cast<int64_t>(clip["samplers"].Count());
+    channel["target"]["node"] = node;
+    channel["target"]["path"] = path;
+
+    clip["samplers"].Add(std::move(sampler));
+    clip["channels"].Add(std::move(channel));
 }
 
 }  // namespace
@@ -77,11 +98,13 @@ GltfFile::GltfFile() {
 template <typename T>
 int GltfFile::AddAccessor(const std::vector<T>& data, int components, int componentType, const char* type,
                           bool normalised) {
+    // If the same list has been stored before, use its accessor again.
     const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size() * sizeof(T));
-    const auto [known, isNew] =
-        m_accessors.try_emplace(type + std::to_string(componentType) + ":" + std::string(bytes), 0);
-    if (!isNew) return known->second;
-    m_bytes.resize((m_bytes.size() + 3) / 4 * 4);
+    const std::string key = type + std::to_string(componentType) + ":" + std::string(bytes);
+    const auto [entry, isNew] = m_accessors.try_emplace(key, 0);
+    if (!isNew) return entry->second;
+
+    m_bytes.resize((m_bytes.size() + 3) / 4 * 4);  // each list begins at a multiple of 4 bytes
     JsonData view;
     view["buffer"] = 0;
     view["byteOffset"] = static_cast<int64_t>(m_bytes.size());
@@ -96,14 +119,19 @@ int GltfFile::AddAccessor(const std::vector<T>& data, int components, int compon
     accessor["type"] = type;
     if (normalised) accessor["normalized"] = true;
     m_json["accessors"].Add(std::move(accessor));
-    return known->second = static_cast<int>(m_json["accessors"].Count()) - 1;
+    entry->second = static_cast<int>(m_json["accessors"].Count()) - 1;
+    return entry->second;
 }
 
 int GltfFile::AddFloatAccessor(const std::vector<float>& numbers, const char* type, bool limits) {
     const std::string_view name = type;
-    const int components = name == "SCALAR" ? 1 : name == "MAT4" ? 16 : name.back() - '0';
-    const int accessor = AddAccessor(numbers, components, Float, type, false);
+    int components = name.back() - '0';  // of "VEC2", "VEC3" or "VEC4"
+    if (name == "SCALAR") components = 1;
+    if (name == "MAT4") components = 16;
+    const int accessor = AddAccessor(numbers, components, Float, type, /*normalised=*/false);
     if (!limits) return accessor;
+
+    // Find the smallest and the largest value of each component.
     JsonData low = JsonData::Array(), high = JsonData::Array();
     for (int i = 0; i < components; ++i) {
         float least = std::numeric_limits<float>::max(), most = std::numeric_limits<float>::lowest();
@@ -114,65 +142,81 @@ int GltfFile::AddFloatAccessor(const std::vector<float>& numbers, const char* ty
         low.Add(least);
         high.Add(most);
     }
-    JsonData& described = m_json["accessors"][static_cast<size_t>(accessor)];
-    described["min"] = std::move(low);
-    described["max"] = std::move(high);
+    JsonData& entry = m_json["accessors"][static_cast<size_t>(accessor)];
+    entry["min"] = std::move(low);
+    entry["max"] = std::move(high);
     return accessor;
 }
 
 int GltfFile::MaterialIndex(const std::string& name) {
-    const auto [place, isNew] = m_materials.try_emplace(name, static_cast<int>(m_materials.size()));
+    const auto [entry, isNew] = m_materials.try_emplace(name, static_cast<int>(m_materials.size()));
     if (isNew) {
         JsonData material;
         material["name"] = name;
         m_json["materials"].Add(std::move(material));
     }
-    return place->second;
+    return entry->second;
+}
+
+JsonData GltfFile::MakeAttributes(const Surface& surface) {
+    JsonData attributes;
+    attributes["POSITION"] = AddFloatAccessor(PackMirrored(surface.positions), "VEC3", /*limits=*/true);
+    attributes["NORMAL"] = AddFloatAccessor(PackMirrored(surface.normals), "VEC3");
+    if (!surface.coordinates.empty()) {
+        // glTF counts the rows of textures from the top.
+        std::vector<float> coordinates;
+        for (const Vector2& uv : surface.coordinates) coordinates.insert(coordinates.end(), {uv.x, 1 - uv.y});
+        attributes["TEXCOORD_0"] = AddFloatAccessor(coordinates, "VEC2");
+    }
+    if (!surface.colours.empty()) {
+        attributes["COLOR_0"] =
+            AddAccessor(PackColours(surface.colours), 4, UnsignedShort, "VEC4", /*normalised=*/true);
+    }
+    if (!surface.weights.empty()) {
+        std::vector<uint16_t> bones;
+        for (const BoneWeights& bound : surface.weights)
+            bones.insert(bones.end(), bound.bones.begin(), bound.bones.end());
+        attributes["JOINTS_0"] = AddAccessor(bones, 4, UnsignedShort, "VEC4", /*normalised=*/false);
+        attributes["WEIGHTS_0"] =
+            AddAccessor(PackWeights(surface.weights), 4, UnsignedShort, "VEC4", /*normalised=*/true);
+    }
+    return attributes;
+}
+
+int GltfFile::AddTriangles(const Surface& surface) {
+    // In glTF, triangles have the opposite winding order.
+    std::vector<uint32_t> triangles = surface.triangles;
+    for (size_t t = 0; t < triangles.size(); t += 3) std::swap(triangles[t + 1], triangles[t + 2]);
+
+    const bool isSmall = surface.VertexCount() < 65535;  // glTF doesn't allow the index 65535 here
+    if (!isSmall) return AddAccessor(triangles, 1, UnsignedInt, "SCALAR", /*normalised=*/false);
+    const std::vector<uint16_t> shortIndices(triangles.begin(), triangles.end());
+    return AddAccessor(shortIndices, 1, UnsignedShort, "SCALAR", /*normalised=*/false);
+}
+
+JsonData GltfFile::MakeBlendShape(const std::vector<Vector3>& positionOffsets,
+                                  const std::vector<Vector3>& normalOffsets) {
+    JsonData target;
+    target["POSITION"] = AddFloatAccessor(PackMirrored(positionOffsets), "VEC3", /*limits=*/true);
+    target["NORMAL"] = AddFloatAccessor(PackMirrored(normalOffsets), "VEC3");
+    return target;
+}
+
+JsonData GltfFile::MakePrimitive(const MeshPart& part) {
+    JsonData primitive;
+    primitive["attributes"] = MakeAttributes(part.surface);
+    primitive["indices"] = AddTriangles(part.surface);
+    primitive["material"] = MaterialIndex(part.material);
+    for (size_t shape = 0; shape < part.positionOffsets.size(); ++shape)
+        primitive["targets"].Add(MakeBlendShape(part.positionOffsets[shape], part.normalOffsets[shape]));
+    return primitive;
 }
 
 int GltfFile::AddMesh(const std::string& name, const std::vector<MeshPart>& parts,
                       const std::vector<std::string>& shapes) {
     JsonData mesh;
     mesh["name"] = name;
-    for (const MeshPart& part : parts) {
-        const Surface& surface = part.surface;
-        JsonData primitive, attributes;
-        attributes["POSITION"] = AddFloatAccessor(PackMirrored(surface.positions), "VEC3", true);
-        attributes["NORMAL"] = AddFloatAccessor(PackMirrored(surface.normals), "VEC3");
-        if (!surface.coordinates.empty()) {
-            std::vector<float> coordinates;
-            for (const Vector2& uv : surface.coordinates)
-                coordinates.insert(coordinates.end(), {uv.x, 1 - uv.y});
-            attributes["TEXCOORD_0"] = AddFloatAccessor(coordinates, "VEC2");
-        }
-        if (!surface.colours.empty()) {
-            attributes["COLOR_0"] = AddAccessor(PackColours(surface.colours), 4, UnsignedShort, "VEC4", true);
-        }
-        if (!surface.weights.empty()) {
-            std::vector<uint16_t> bones;
-            for (const BoneWeights& bound : surface.weights)
-                bones.insert(bones.end(), bound.bones.begin(), bound.bones.end());
-            attributes["JOINTS_0"] = AddAccessor(bones, 4, UnsignedShort, "VEC4", false);
-            attributes["WEIGHTS_0"] =
-                AddAccessor(PackWeights(surface.weights), 4, UnsignedShort, "VEC4", true);
-        }
-        primitive["attributes"] = std::move(attributes);
-        std::vector<uint32_t> triangles = surface.triangles;
-        for (size_t t = 0; t < triangles.size(); t += 3) std::swap(triangles[t + 1], triangles[t + 2]);
-        const bool isSmall = surface.VertexCount() < 65535;  // glTF doesn't allow the index 65535 here
-        primitive["indices"] = isSmall
-                                   ? AddAccessor(std::vector<uint16_t>(triangles.begin(), triangles.end()), 1,
-                                                 UnsignedShort, "SCALAR", false)
-                                   : AddAccessor(triangles, 1, UnsignedInt, "SCALAR", false);
-        primitive["material"] = MaterialIndex(part.material);
-        for (size_t shape = 0; shape < part.positionOffsets.size(); ++shape) {
-            JsonData target;
-            target["POSITION"] = AddFloatAccessor(PackMirrored(part.positionOffsets[shape]), "VEC3", true);
-            target["NORMAL"] = AddFloatAccessor(PackMirrored(part.normalOffsets[shape]), "VEC3");
-            primitive["targets"].Add(std::move(target));
-        }
-        mesh["primitives"].Add(std::move(primitive));
-    }
+    for (const MeshPart& part : parts) mesh["primitives"].Add(MakePrimitive(part));
     for (const std::string& shape : shapes) mesh["extras"]["targetNames"].Add(shape);
     m_json["meshes"].Add(std::move(mesh));
     return static_cast<int>(m_json["meshes"].Count()) - 1;
@@ -180,13 +224,14 @@ int GltfFile::AddMesh(const std::string& name, const std::vector<MeshPart>& part
 
 int GltfFile::AddNode(const std::string& name, int parent, Vector3 position, int mesh, int skin) {
     const int node = static_cast<int>(m_json["nodes"].Count());
-    JsonData described;
-    described["name"] = name;
+    JsonData entry;
+    entry["name"] = name;
+    // The x axis of glTF has the opposite direction.
     if (position.SquaredLength() > 0)
-        described["translation"] = ToJsonArray({-position.x, position.y, position.z});
-    if (mesh >= 0) described["mesh"] = mesh;
-    if (skin >= 0) described["skin"] = skin;
-    m_json["nodes"].Add(std::move(described));
+        entry["translation"] = ToJsonArray({-position.x, position.y, position.z});
+    if (mesh >= 0) entry["mesh"] = mesh;
+    if (skin >= 0) entry["skin"] = skin;
+    m_json["nodes"].Add(std::move(entry));
     if (parent >= 0)
         m_json["nodes"][static_cast<size_t>(parent)]["children"].Add(node);
     else
@@ -195,6 +240,8 @@ int GltfFile::AddNode(const std::string& name, int parent, Vector3 position, int
 }
 
 int GltfFile::AddSkin(const std::vector<int>& bones, const std::vector<Vector3>& places, int root) {
+    // A bone's matrix moves points of the meshes into the bone's space: it subtracts the bone's position.
+    // Columns follow each other, and x is mirrored.
     JsonData skin;
     std::vector<float> inverses;
     for (size_t i = 0; i < bones.size(); ++i) {
@@ -202,6 +249,7 @@ int GltfFile::AddSkin(const std::vector<int>& bones, const std::vector<Vector3>&
         inverses.insert(inverses.end(),
                         {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, places[i].x, -places[i].y, -places[i].z, 1});
     }
+
     skin["skeleton"] = root;
     skin["inverseBindMatrices"] = AddFloatAccessor(inverses, "MAT4");
     m_json["skins"].Add(std::move(skin));
@@ -212,25 +260,20 @@ void GltfFile::AddClip(const std::string& name, const std::vector<float>& times,
                        const std::vector<NodeMovement>& movements) {
     JsonData clip;
     clip["name"] = name;
-    const int input = AddFloatAccessor(times, "SCALAR", true);
-    const auto add = [&](int node, const char* path, int output) {
-        JsonData sampler, channel;
-        sampler["input"] = input;
-        sampler["interpolation"] = "LINEAR";
-        sampler["output"] = output;
-        channel["sampler"] = static_cast<int64_t>(clip["samplers"].Count());
-        channel["target"]["node"] = node;
-        channel["target"]["path"] = path;
-        clip["samplers"].Add(std::move(sampler));
-        clip["channels"].Add(std::move(channel));
-    };
+    const int input = AddFloatAccessor(times, "SCALAR", /*limits=*/true);
     for (const NodeMovement& movement : movements) {
-        if (!movement.positions.empty())
-            add(movement.node, "translation", AddFloatAccessor(PackMirrored(movement.positions), "VEC3"));
-        if (movement.turns.empty()) continue;
-        std::vector<float> turns;
-        for (const Quaternion& q : movement.turns) turns.insert(turns.end(), {q.x, -q.y, -q.z, q.w});
-        add(movement.node, "rotation", AddFloatAccessor(turns, "VEC4"));
+        if (!movement.positions.empty()) {
+            const int positions = AddFloatAccessor(PackMirrored(movement.positions), "VEC3");
+            AddChannel(clip, movement.node, "translation", input, positions);
+        }
+        if (!movement.turns.empty()) {
+            // Mirror the rotations at x = 0, like the positions.
+            std::vector<float> mirrored;
+            for (const Quaternion& q : movement.turns)
+                mirrored.insert(mirrored.end(), {q.x, -q.y, -q.z, q.w});
+            const int rotations = AddFloatAccessor(mirrored, "VEC4");
+            AddChannel(clip, movement.node, "rotation", input, rotations);
+        }
     }
     m_json["animations"].Add(std::move(clip));
 }
@@ -240,17 +283,24 @@ void GltfFile::Save(const std::string& path) const {
     JsonData buffer;
     buffer["byteLength"] = static_cast<int64_t>(m_bytes.size());
     json["buffers"].Add(std::move(buffer));
+
+    // The file has a header and two chunks: the JSON text, and the data of all accessors. The length of a
+    // chunk must be a multiple of 4 bytes.
     std::string text = json.Write(), bytes = m_bytes;
     text.resize((text.size() + 3) / 4 * 4, ' ');
     bytes.resize((bytes.size() + 3) / 4 * 4);
+    constexpr size_t FileHeader = 12, ChunkHeader = 8;
+    const size_t length = FileHeader + ChunkHeader + text.size() + ChunkHeader + bytes.size();
 
     std::string file;
     AddWord(file, 0x46546c67);  // "glTF"
-    AddWord(file, 2);
-    AddWord(file, static_cast<uint32_t>(12 + 8 + text.size() + 8 + bytes.size()));
+    AddWord(file, 2);           // version
+    AddWord(file, static_cast<uint32_t>(length));
+
     AddWord(file, static_cast<uint32_t>(text.size()));
     AddWord(file, 0x4e4f534a);  // "JSON"
     file += text;
+
     AddWord(file, static_cast<uint32_t>(bytes.size()));
     AddWord(file, 0x004e4942);  // "BIN"
     file += bytes;
@@ -261,8 +311,10 @@ void GltfFile::SaveMesh(const std::map<std::string, Surface>& surfaces, const st
                         const std::string& path) {
     GltfFile file;
     std::vector<MeshPart> parts;
-    for (const auto& [material, surface] : surfaces) parts.push_back({material, surface, {}, {}});
-    file.AddNode(name, -1, {}, file.AddMesh(name, parts));
+    for (const auto& [material, surface] : surfaces)
+        parts.push_back({.material = material, .surface = surface});
+    const int mesh = file.AddMesh(name, parts);
+    file.AddNode(name, /*parent=*/-1, /*position=*/{}, mesh);
     file.Save(path);
 }
 

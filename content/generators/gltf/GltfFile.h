@@ -60,10 +60,21 @@ public:
                          const std::string& path);
 
 private:
+    /// Returns the index of a material. Adds the material at the first call.
     int MaterialIndex(const std::string& name);
+    /// The next three functions return the JSON of a part of a mesh ("primitive" in glTF), of its vertices
+    /// and of one of its blend shapes, after they have added the accessors.
+    engine::JsonData MakePrimitive(const MeshPart& part);
+    engine::JsonData MakeAttributes(const Surface& surface);
+    engine::JsonData MakeBlendShape(const std::vector<Vector3>& positionOffsets,
+                                    const std::vector<Vector3>& normalOffsets);
+    /// Adds the accessor for a mesh's triangles and returns its index.
+    int AddTriangles(const Surface& surface);
     /// Adds an accessor and returns its index. `type`: a glTF type such as "VEC3". `limits`: whether to add
     /// the smallest and largest values, which glTF requires for positions and for the times of clips.
     int AddFloatAccessor(const std::vector<float>& numbers, const char* type, bool limits = false);
+    /// `components`: how many numbers each element has. `normalised`: whether integers stand for the numbers
+    /// from 0 to 1.
     template <typename T>
     int AddAccessor(const std::vector<T>& data, int components, int componentType, const char* type,
                     bool normalised);

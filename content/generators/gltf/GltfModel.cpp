@@ -11,26 +11,30 @@ using engine::JsonData;
 
 namespace {
 
+/// A file that GltfFile has written. The JSON describes it, and refers to lists of numbers, the accessors.
 class Reader {
 public:
     explicit Reader(const std::string& path) : m_file(engine::files::Read(path)) {
-        constexpr size_t Start = 20;
-        uint32_t size = 0;
-        std::memcpy(&size, m_file.data() + 12, sizeof size);
-        json = JsonData::Parse(m_file.substr(Start, size));
-        m_bytes = m_file.data() + Start + size + 8;
+        // The file has a header and two chunks: the JSON text, and the data of all accessors. The header of a
+        // chunk begins with the chunk's length.
+        constexpr size_t FileHeader = 12, ChunkHeader = 8, TextStart = FileHeader + ChunkHeader;
+        uint32_t textLength = 0;
+        std::memcpy(&textLength, m_file.data() + FileHeader, sizeof textLength);
+        json = JsonData::Parse(m_file.substr(TextStart, textLength));
+        m_bytes = m_file.data() + TextStart + textLength + ChunkHeader;
     }
 
     /// Returns the numbers of an accessor as they are in the file, without converting them to the engine's
     /// coordinate system. `accessor`: JSON number with the accessor's index.
     template <typename T>
     std::vector<T> Numbers(const JsonData& accessor, size_t components) const {
-        const JsonData& described = json.At("accessors").At(Index(accessor));
-        const JsonData& view = json.At("bufferViews").At(Index(described.At("bufferView")));
-        std::vector<T> numbers(Index(described.At("count")) * components);
+        const JsonData& entry = json.At("accessors").At(Index(accessor));
+        const JsonData& view = json.At("bufferViews").At(Index(entry.At("bufferView")));
+        std::vector<T> numbers(Index(entry.At("count")) * components);
         std::memcpy(numbers.data(), m_bytes + Index(view.At("byteOffset")), numbers.size() * sizeof(T));
         return numbers;
     }
+    /// Returns the vectors of an accessor in the engine's coordinate system.
     std::vector<Vector3> Vectors(const JsonData& accessor) const {
         const auto numbers = Numbers<float>(accessor, 3);
         std::vector<Vector3> list;
@@ -39,29 +43,36 @@ public:
         return list;
     }
     std::vector<uint32_t> Indices(const JsonData& accessor) const {
+        // Meshes with few vertices have indices of 16 bits, the others of 32 bits.
         constexpr int UnsignedShort = 5123;
-        if (json.At("accessors").At(Index(accessor)).At("componentType").AsInt() != UnsignedShort)
-            return Numbers<uint32_t>(accessor, 1);
+        const JsonData& entry = json.At("accessors").At(Index(accessor));
+        const bool isShort = entry.At("componentType").AsInt() == UnsignedShort;
+        if (!isShort) return Numbers<uint32_t>(accessor, 1);
         const auto numbers = Numbers<uint16_t>(accessor, 1);
         return {numbers.begin(), numbers.end()};
     }
+    /// Converts a JSON number to an index or a size.
     static size_t Index(const JsonData& number) { return static_cast<size_t>(number.AsInt()); }
 
     JsonData json;
 
 private:
     std::string m_file;
-    const char* m_bytes;
+    const char* m_bytes;  // the data of all accessors, in `m_file`
 };
 
+/// Converts a channel of a colour from linear light to sRGB. `light` is 65535 for full brightness.
 float ToSrgb(uint16_t light) {
-    const float x = static_cast<float>(light) / 65535;
-    return x <= 0.0031308f ? x * 12.92f : 1.055f * std::pow(x, 1 / 2.4f) - 0.055f;
+    const float linear = static_cast<float>(light) / 65535;
+    return linear <= 0.0031308f ? linear * 12.92f : 1.055f * std::pow(linear, 1 / 2.4f) - 0.055f;
 }
 
+/// Reads the triangles of a mesh that have the same material.
 MeshPart ReadPart(const Reader& file, const JsonData& primitive) {
     MeshPart part;
     part.material = file.json.At("materials").At(Reader::Index(primitive.At("material"))).At("name").AsText();
+
+    // The vertices.
     const JsonData& attributes = primitive.At("attributes");
     Surface& surface = part.surface;
     surface.positions = file.Vectors(attributes.At("POSITION"));
@@ -75,6 +86,8 @@ MeshPart ReadPart(const Reader& file, const JsonData& primitive) {
     } else {
         surface.Paint(Colour::White());
     }
+
+    // Four bones for each vertex.
     const auto bones = file.Numbers<uint16_t>(attributes.At("JOINTS_0"), 4);
     const auto weights = file.Numbers<uint16_t>(attributes.At("WEIGHTS_0"), 4);
     surface.weights.resize(surface.VertexCount());
@@ -82,14 +95,47 @@ MeshPart ReadPart(const Reader& file, const JsonData& primitive) {
         surface.weights[i / 4].bones[i % 4] = bones[i];
         surface.weights[i / 4].weights[i % 4] = static_cast<float>(weights[i]) / 65535;
     }
+
+    // In the file, the triangles have the opposite winding order.
     surface.triangles = file.Indices(primitive.At("indices"));
     for (size_t t = 0; t < surface.triangles.size(); t += 3)
         std::swap(surface.triangles[t + 1], surface.triangles[t + 2]);
+
+    // The blend shapes.
     if (const JsonData* targets = primitive.GetValue("targets")) {
         for (const JsonData& target : targets->Elements())
             part.positionOffsets.push_back(file.Vectors(target.At("POSITION")));
     }
     return part;
+}
+
+/// Reads names and positions of the bones that move a mesh.
+std::vector<GltfModel::Bone> ReadBones(const Reader& file, const JsonData& skin) {
+    std::vector<GltfModel::Bone> bones;
+    const auto matrices = file.Numbers<float>(skin.At("inverseBindMatrices"), 16);
+    for (const JsonData& joint : skin.At("joints").Elements()) {
+        // The last column of the bone's matrix is the negative of its position, except for x, which is
+        // mirrored.
+        const float* column = matrices.data() + 16 * bones.size() + 12;
+        bones.push_back({.name = file.json.At("nodes").At(Reader::Index(joint)).At("name").AsText(),
+                         .position = {column[0], -column[1], -column[2]}});
+    }
+    return bones;
+}
+
+/// Reads the mesh of a node that has a skin.
+GltfModel::Mesh ReadMesh(const Reader& file, const JsonData& node) {
+    GltfModel::Mesh mesh{.name = node.At("name").AsText()};
+    mesh.bones = ReadBones(file, file.json.At("skins").At(Reader::Index(node.At("skin"))));
+
+    const JsonData& entry = file.json.At("meshes").At(Reader::Index(node.At("mesh")));
+    for (const JsonData& primitive : entry.At("primitives").Elements())
+        mesh.parts.push_back(ReadPart(file, primitive));
+    if (const JsonData* extras = entry.GetValue("extras")) {
+        for (const JsonData& name : extras->At("targetNames").Elements())
+            mesh.shapes.push_back(name.AsText());
+    }
+    return mesh;
 }
 
 }  // namespace
@@ -98,23 +144,8 @@ GltfModel GltfModel::Read(const std::string& path) {
     const Reader file(path);
     GltfModel model;
     for (const JsonData& node : file.json.At("nodes").Elements()) {
-        if (!node.GetValue("skin")) continue;
-        Mesh mesh{.name = node.At("name").AsText()};
-        const JsonData& skin = file.json.At("skins").At(Reader::Index(node.At("skin")));
-        const auto binds = file.Numbers<float>(skin.At("inverseBindMatrices"), 16);
-        for (const JsonData& joint : skin.At("joints").Elements()) {
-            const float* place = binds.data() + 16 * mesh.bones.size() + 12;
-            mesh.bones.push_back({file.json.At("nodes").At(Reader::Index(joint)).At("name").AsText(),
-                                  {place[0], -place[1], -place[2]}});
-        }
-        const JsonData& described = file.json.At("meshes").At(Reader::Index(node.At("mesh")));
-        for (const JsonData& primitive : described.At("primitives").Elements())
-            mesh.parts.push_back(ReadPart(file, primitive));
-        if (const JsonData* extras = described.GetValue("extras")) {
-            for (const JsonData& name : extras->At("targetNames").Elements())
-                mesh.shapes.push_back(name.AsText());
-        }
-        model.meshes.push_back(std::move(mesh));
+        const bool isSkinned = node.GetValue("skin") != nullptr;
+        if (isSkinned) model.meshes.push_back(ReadMesh(file, node));
     }
     return model;
 }

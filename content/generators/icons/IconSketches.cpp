@@ -12,6 +12,7 @@ constexpr Colour Paper{0.99f, 0.96f, 0.90f, 1}, Cream{0.98f, 0.90f, 0.76f, 1}, G
 
 Colour WithOpacity(Colour colour, float opacity) { return {colour.r, colour.g, colour.b, opacity}; }
 
+/// Returns a heart. `at`: its middle.
 Shape Heart(Vector2 at, float size) {
     return Blob({at + Vector2{0, 0.45f} * size, at + Vector2{0.5f, 0.80f} * size,
                  at + Vector2{0.95f, 0.35f} * size, at + Vector2{0.55f, -0.35f} * size,
@@ -19,6 +20,7 @@ Shape Heart(Vector2 at, float size) {
                  at + Vector2{-0.95f, 0.35f} * size, at + Vector2{-0.5f, 0.80f} * size});
 }
 
+/// Adds a flower with five petals. `at`: its middle.
 void AddFlower(Drawing& drawing, Vector2 at, float size, Colour colour) {
     std::vector<Shape> petals;
     for (const Vector2 way :
@@ -34,11 +36,18 @@ Drawing Lantern() {
     const Shape belly =
         Blob(SymmetricOutline({{0, 0.50f}, {0.42f, 0.44f}, {0.68f, 0.06f}, {0.42f, -0.32f}, {0, -0.38f}}));
     Drawing drawing{
+        // The cord.
         {Curve({{0, 0.94f}, {0.02f, 0.76f}, {0, 0.56f}}, 0.05f), Walnut},
+
+        // The tassel.
         {Stroke({{0, -0.40f}, {0, -0.62f}}, 0.05f), Gold},
         {Polygon({{-0.07f, -0.62f}, {0.07f, -0.62f}, {0.10f, -0.92f}, {-0.10f, -0.92f}}, 0.02f), Coral},
+
+        // The paper, and the light behind it.
         {belly, Red, 0.35f},
         {Intersection(Oval({0, 0.04f}, {0.40f, 0.36f}), belly), {1, 0.74f, 0.36f, 0.55f}, 0}};
+
+    // The ribs of the paper.
     for (const float x : {0.0f, 0.24f, 0.48f}) {
         for (const float side : {-1.0f, 1.0f})
             drawing.push_back(
@@ -48,20 +57,26 @@ Drawing Lantern() {
                      belly),
                  WithOpacity(DarkRed, 0.6f), 0});
     }
+
+    // The rings at its top and bottom.
     drawing.push_back({RoundedRectangle({0, 0.52f}, {0.27f, 0.07f}, 0.03f), Gold, 0.05f});
     drawing.push_back({RoundedRectangle({0, -0.37f}, {0.24f, 0.06f}, 0.03f), Gold, 0.05f});
     return drawing;
 }
 
 Drawing Umbrella() {
+    // The lower edge has four arches.
     const Shape dome = Difference(
         Blob(SymmetricOutline(
             {{0, 0.72f}, {0.46f, 0.58f}, {0.80f, 0.22f}, {0.88f, -0.02f}, {0.4f, -0.08f}, {0, -0.08f}})),
         Union({Disc({-0.60f, -0.14f}, 0.22f), Disc({-0.20f, -0.16f}, 0.22f), Disc({0.20f, -0.16f}, 0.22f),
                Disc({0.60f, -0.14f}, 0.22f)}));
-    Drawing drawing{{Stroke({{0, 0.84f}, {0, -0.70f}}, 0.06f), Oak},
+    Drawing drawing{// The stick, the handle and the dome.
+                    {Stroke({{0, 0.84f}, {0, -0.70f}}, 0.06f), Oak},
                     {Curve({{0, -0.66f}, {0.04f, -0.84f}, {0.17f, -0.86f}, {0.22f, -0.74f}}, 0.07f), Walnut},
                     {dome, Teal, 0.25f}};
+
+    // The ribs.
     for (const float x : {-0.40f, 0.0f, 0.40f})
         drawing.push_back({Intersection(Curve({{0, 0.72f}, {x * 0.8f, 0.40f}, {x, -0.04f}}, 0.022f), dome),
                            WithOpacity(Paper, 0.7f), 0});
@@ -70,6 +85,7 @@ Drawing Umbrella() {
     return drawing;
 }
 
+/// Draws the steam above a hot drink. `height`: where it begins.
 Drawing Steam(float height) {
     Drawing drawing;
     for (const float x : {-0.22f, 0.0f, 0.22f})
@@ -87,10 +103,13 @@ Drawing Tea() {
     Drawing drawing = Steam(0.42f);
     drawing.insert(
         drawing.end(),
-        {{Oval({0, -0.66f}, {0.84f, 0.16f}), {0.56f, 0.74f, 0.74f, 1}, 0.08f},
+        {// The saucer, the handle and the cup.
+         {Oval({0, -0.66f}, {0.84f, 0.16f}), {0.56f, 0.74f, 0.74f, 1}, 0.08f},
          {EdgeLine(Oval({0.60f, -0.04f}, {0.20f, 0.22f}), 0.09f), Paper, 0.05f},
          {Blob(SymmetricOutline({{0, 0.26f}, {0.60f, 0.26f}, {0.58f, -0.10f}, {0.36f, -0.52f}, {0, -0.62f}})),
           Paper, 0.22f},
+
+         // The rim, the tea, and a painted line.
          {Oval({0, 0.24f}, {0.60f, 0.13f}), {0.93f, 0.90f, 0.86f, 1}, 0.03f},
          {Oval({0, 0.21f}, {0.51f, 0.09f}), {0.82f, 0.52f, 0.22f, 1}, 0},
          {Curve({{-0.36f, -0.10f}, {-0.12f, -0.22f}, {0.12f, -0.10f}, {0.34f, -0.20f}}, 0.05f), Teal, 0}});
@@ -99,10 +118,13 @@ Drawing Tea() {
 
 Drawing Coffee() {
     Drawing drawing{
+        // The cup, its sleeve and its lid.
         {Polygon({{-0.44f, 0.40f}, {0.44f, 0.40f}, {0.32f, -0.82f}, {-0.32f, -0.82f}}, 0.04f), Paper, 0.2f},
         {Polygon({{-0.44f, 0.10f}, {0.44f, 0.10f}, {0.37f, -0.46f}, {-0.37f, -0.46f}}, 0.025f), Oak, 0.2f},
         {RoundedRectangle({0, 0.48f}, {0.54f, 0.09f}, 0.05f), Walnut, 0.06f},
         {RoundedRectangle({0, 0.62f}, {0.43f, 0.09f}, 0.06f), Walnut, 0.08f},
+
+        // The coffee bean on the sleeve.
         {Oval({0, -0.18f}, {0.13f, 0.18f}), Cream, 0.04f},
         {Curve({{0.03f, -0.02f}, {-0.04f, -0.14f}, {0.04f, -0.22f}, {-0.03f, -0.34f}}, 0.035f), Walnut, 0}};
     return drawing;
@@ -118,6 +140,8 @@ Drawing Bread() {
                              {0, -0.48f},
                              {-0.56f, -0.44f}});
     Drawing drawing{{loaf, {0.88f, 0.60f, 0.30f, 1}, 0.35f}};
+
+    // The cuts in the crust.
     for (const float x : {-0.44f, 0.0f, 0.44f})
         drawing.push_back(
             {Intersection(Curve({{x - 0.14f, -0.10f}, {x, 0.08f}, {x + 0.06f, 0.32f}}, 0.13f), loaf),
@@ -128,21 +152,30 @@ Drawing Bread() {
 
 Drawing Noodles() {
     Drawing drawing{
+        // Chopsticks, which lean on the bowl.
         {Stroke({{0.10f, 0.10f}, {0.74f, 0.86f}}, 0.06f), Walnut, 0.03f},
         {Stroke({{0.26f, 0.06f}, {0.90f, 0.74f}}, 0.06f), Walnut, 0.03f},
+
+        // The bowl, its foot, its rim and the soup.
         {Blob(SymmetricOutline({{0, 0.12f}, {0.84f, 0.12f}, {0.74f, -0.30f}, {0.40f, -0.66f}, {0, -0.72f}})),
          Red, 0.28f},
         {RoundedRectangle({0, -0.74f}, {0.34f, 0.07f}, 0.03f), DarkRed, 0.05f},
         {Oval({0, 0.12f}, {0.84f, 0.24f}), Paper, 0.05f},
         {Oval({0, 0.09f}, {0.74f, 0.18f}), {0.92f, 0.62f, 0.30f, 1}, 0}};
     const Shape soup = Oval({0, 0.10f}, {0.70f, 0.16f});
+
+    // The noodles.
     for (const float y : {0.0f, 0.07f, 0.14f, 0.21f})
         drawing.push_back(
             {Intersection(
                  Curve({{-0.70f, y}, {-0.35f, y + 0.05f}, {0, y - 0.02f}, {0.35f, y + 0.05f}}, 0.035f), soup),
              Cream, 0.02f});
+
+    // Half an egg.
     drawing.push_back({Oval({0.34f, 0.10f}, {0.22f, 0.10f}), Paper, 0.03f});
     drawing.push_back({Oval({0.34f, 0.10f}, {0.10f, 0.05f}), Gold, 0.02f});
+
+    // Rings of spring onion.
     for (const Vector2 at : {Vector2{-0.36f, 0.14f}, {-0.16f, 0.05f}, {-0.48f, 0.04f}})
         drawing.push_back({EdgeLine(Oval(at, {0.055f, 0.03f}), 0.025f), Leaf, 0});
     return drawing;
@@ -150,6 +183,8 @@ Drawing Noodles() {
 
 Drawing Bouquet() {
     Drawing drawing;
+
+    // Leaves behind the flowers.
     for (const auto& [from, to] : {std::pair<Vector2, Vector2>{{-0.1f, -0.1f}, {-0.62f, 0.34f}},
                                    {{0.1f, -0.1f}, {0.62f, 0.34f}},
                                    {{0, 0}, {0.02f, 0.78f}}})
@@ -158,11 +193,15 @@ Drawing Bouquet() {
     AddFlower(drawing, {-0.34f, 0.26f}, 0.31f, Coral);
     AddFlower(drawing, {0.36f, 0.24f}, 0.31f, Violet);
     AddFlower(drawing, {0.0f, 0.56f}, 0.30f, Rose);
+
+    // The paper around the stems, with one side in the shade.
     drawing.push_back(
         {Polygon({{-0.50f, 0.06f}, {0, -0.10f}, {0.50f, 0.06f}, {0.12f, -0.86f}, {-0.12f, -0.86f}}, 0.03f),
          Cream, 0.12f});
     drawing.push_back(
         {Polygon({{0.50f, 0.06f}, {0.12f, -0.86f}, {-0.08f, -0.86f}}, 0.02f), WithOpacity(Oak, 0.35f), 0});
+
+    // The ribbon.
     drawing.push_back({RoundedRectangle({0, -0.44f}, {0.27f, 0.05f}, 0.03f), Red, 0.04f});
     drawing.push_back(
         {Union({Oval({-0.13f, -0.38f}, {0.12f, 0.08f}), Oval({0.13f, -0.38f}, {0.12f, 0.08f})}), Red, 0.05f});
@@ -174,14 +213,20 @@ Drawing Postcard() {
     const Shape card = RoundedRectangle({}, {0.86f, 0.58f}, 0.05f, Turn);
     return {
         {card, Paper, 0.05f},
+
+        // The picture: sky, sun and hills.
         {Intersection(RoundedRectangle({-0.42f, -0.06f}, {0.38f, 0.46f}, 0.03f, Turn), card), Sky, 0},
         {Disc({-0.28f, 0.14f}, 0.11f), Gold, 0},
         {Intersection(
              Blob({{-0.84f, -0.44f}, {-0.60f, -0.10f}, {-0.36f, -0.24f}, {-0.12f, -0.06f}, {0.0f, -0.60f}}),
              RoundedRectangle({-0.42f, -0.06f}, {0.38f, 0.46f}, 0.03f, Turn)),
          Teal, 0},
+
+        // The stamp.
         {RoundedRectangle({0.54f, 0.36f}, {0.15f, 0.18f}, 0.01f, Turn), Coral, 0.03f},
         {Disc({0.54f, 0.36f}, 0.07f), Paper, 0},
+
+        // The address.
         {RoundedRectangle({0.42f, 0.00f}, {0.30f, 0.022f}, 0.02f, Turn), WithOpacity(Iron, 0.45f), 0},
         {RoundedRectangle({0.45f, -0.14f}, {0.30f, 0.022f}, 0.02f, Turn), WithOpacity(Iron, 0.45f), 0},
         {RoundedRectangle({0.38f, -0.30f}, {0.20f, 0.022f}, 0.02f, Turn), WithOpacity(Iron, 0.45f), 0}};
@@ -189,10 +234,13 @@ Drawing Postcard() {
 
 Drawing ColouredPaper() {
     return {
+        // Four sheets, turned like a fan.
         {RoundedRectangle({-0.12f, 0.06f}, {0.60f, 0.60f}, 0.03f, 24), Violet, 0.05f},
         {RoundedRectangle({-0.04f, 0.02f}, {0.60f, 0.60f}, 0.03f, 12), Sky, 0.05f},
         {RoundedRectangle({0.04f, -0.04f}, {0.60f, 0.60f}, 0.03f, 0), Gold, 0.05f},
         {RoundedRectangle({0.10f, -0.10f}, {0.60f, 0.60f}, 0.03f, -12), Coral, 0.05f},
+
+        // A folded corner.
         {Polygon({{0.14f, -0.68f}, {0.56f, -0.58f}, {0.28f, -0.28f}}, 0.01f), {1, 0.78f, 0.68f, 1}, 0.03f}};
 }
 
@@ -201,17 +249,24 @@ Drawing Bamboo() {
     for (const auto& [x, turn] : {std::pair<float, float>{-0.22f, 9}, {0.22f, -9}, {0, 0}}) {
         drawing.push_back({RoundedRectangle({x, 0}, {0.11f, 0.86f}, 0.05f, turn),
                            x == 0 ? Leaf : Colour{0.55f, 0.72f, 0.40f, 1}, 0.11f});
+
+        // The joints of the cane, along its tilted axis. 0.0175 is a degree in radians.
         for (const float y : {-0.50f, 0.06f, 0.56f})
             drawing.push_back({RoundedRectangle({x - y * turn * 0.0175f, y}, {0.12f, 0.028f}, 0.02f, turn),
                                DarkLeaf, 0.02f});
     }
+
+    // The band around the canes.
     drawing.push_back({RoundedRectangle({0, -0.20f}, {0.40f, 0.075f}, 0.03f), Oak, 0.05f});
     return drawing;
 }
 
 Drawing Seeds() {
-    Drawing drawing{{RoundedRectangle({}, {0.56f, 0.80f}, 0.05f, -6), Cream, 0.07f},
+    Drawing drawing{// The bag and its upper edge.
+                    {RoundedRectangle({}, {0.56f, 0.80f}, 0.05f, -6), Cream, 0.07f},
                     {RoundedRectangle({0.07f, 0.64f}, {0.56f, 0.15f}, 0.04f, -6), Leaf, 0.05f},
+
+                    // The stem and the leaves of the flower on it.
                     {Curve({{0, -0.44f}, {0.02f, -0.20f}, {0, 0.10f}}, 0.06f), DarkLeaf, 0},
                     {Union({Oval({-0.15f, -0.22f}, {0.15f, 0.07f}), Oval({0.17f, -0.12f}, {0.15f, 0.07f})}),
                      Leaf, 0.03f}};
@@ -223,6 +278,8 @@ Drawing Ticket() {
     const Shape ticket = Difference(RoundedRectangle({}, {0.88f, 0.50f}, 0.09f, 12),
                                     Union({Disc({0.27f, 0.56f}, 0.12f), Disc({0.49f, -0.44f}, 0.12f)}));
     Drawing drawing{{ticket, Violet, 0.10f}};
+
+    // The perforation, which is tilted like the ticket: 0.21 is the tangent of 12 degrees.
     for (const float y : {-0.24f, -0.07f, 0.10f, 0.27f})
         drawing.push_back({RoundedRectangle({0.39f - y * 0.21f, y + 0.06f}, {0.022f, 0.045f}, 0.02f, 12),
                            WithOpacity(Paper, 0.85f), 0});
@@ -239,6 +296,8 @@ Drawing Coupon() {
     const Shape ticket = Difference(RoundedRectangle({}, {0.84f, 0.56f}, 0.13f, -12),
                                     Union({Disc({0.47f, 0.47f}, 0.11f), Disc({0.24f, -0.62f}, 0.11f)}));
     Drawing drawing{{ticket, Coral, 0.12f}};
+
+    // The perforation, which is tilted like the coupon: 0.21 is the tangent of 12 degrees.
     for (const float y : {-0.34f, -0.14f, 0.06f, 0.26f})
         drawing.push_back({RoundedRectangle({0.36f + y * 0.21f, y - 0.07f}, {0.025f, 0.05f}, 0.025f, -12),
                            WithOpacity(Paper, 0.85f), 0});
@@ -264,10 +323,15 @@ Drawing Coin() {
 
 Drawing Painting() {
     const Shape view = RoundedRectangle({}, {0.66f, 0.48f}, 0.01f);
-    return {{RoundedRectangle({}, {0.86f, 0.68f}, 0.05f), Oak, 0.08f},
+    return {// The frame.
+            {RoundedRectangle({}, {0.86f, 0.68f}, 0.05f), Oak, 0.08f},
             {RoundedRectangle({}, {0.72f, 0.54f}, 0.02f), Walnut, 0.03f},
+
+            // Sky and sun.
             {view, {0.99f, 0.80f, 0.62f, 1}, 0},
             {Intersection(Disc({0.18f, 0.02f}, 0.20f), view), {1, 0.58f, 0.36f, 1}, 0},
+
+            // Hills, a lake, and the reflection of the sun.
             {Intersection(Blob({{-0.9f, -0.3f},
                                 {-0.44f, 0.14f},
                                 {-0.06f, -0.10f},
@@ -285,20 +349,29 @@ Drawing Painting() {
 }
 
 Drawing Easel() {
-    return {{Stroke({{-0.16f, 0.74f}, {-0.62f, -0.88f}}, 0.08f), Walnut, 0.04f},
+    return {// The legs.
+            {Stroke({{-0.16f, 0.74f}, {-0.62f, -0.88f}}, 0.08f), Walnut, 0.04f},
             {Stroke({{0.16f, 0.74f}, {0.62f, -0.88f}}, 0.08f), Walnut, 0.04f},
             {Stroke({{0, 0.90f}, {0, -0.70f}}, 0.08f), Oak, 0.04f},
+
+            // The canvas, with sun and hills.
             {RoundedRectangle({0, 0.14f}, {0.62f, 0.46f}, 0.03f), Paper, 0.06f},
             {Disc({0.24f, 0.32f}, 0.13f), Gold, 0.04f},
             {Curve({{-0.44f, 0.00f}, {-0.20f, 0.14f}, {0.06f, -0.02f}, {0.42f, 0.10f}}, 0.11f), Teal, 0.03f},
+
+            // The ledge.
             {RoundedRectangle({0, -0.37f}, {0.72f, 0.05f}, 0.03f), Oak, 0.04f}};
 }
 
 Drawing Smile() {
     return {
         {Disc({}, 0.84f), {1, 0.82f, 0.36f, 1}, 0.40f},
+
+        // Eyes and cheeks.
         {Union({Oval({-0.28f, 0.16f}, {0.09f, 0.14f}), Oval({0.28f, 0.16f}, {0.09f, 0.14f})}), Walnut, 0.03f},
         {Union({Disc({-0.52f, -0.12f}, 0.12f), Disc({0.52f, -0.12f}, 0.12f)}), WithOpacity(Coral, 0.55f), 0},
+
+        // The open mouth and the tongue.
         {Difference(
              Intersection(Disc({0, -0.12f}, 0.40f), RoundedRectangle({0, -0.42f}, {0.6f, 0.30f}, 0.05f)),
              RoundedRectangle({0, 0.5f}, {1, 0.5f}, 0)),
@@ -314,19 +387,25 @@ constexpr Colour Skin{0.98f, 0.80f, 0.66f, 1}, Tan{0.86f, 0.62f, 0.44f, 1}, Brow
 Drawing Face() {
     const Shape ear = Oval({0.66f, 0.02f}, {0.15f, 0.22f});
     return {
+        // Ears and face.
         {Union({ear, Mirror(ear)}), Tan, 0.08f},
         {Blob(SymmetricOutline({{0, 0.92f}, {0.50f, 0.72f}, {0.66f, 0.16f}, {0.50f, -0.48f}, {0, -0.90f}})),
          Skin, 0.30f},
+
+        // Eyes and mouth.
         {Union({Oval({-0.27f, 0.06f}, {0.07f, 0.11f}), Oval({0.27f, 0.06f}, {0.07f, 0.11f})}), Walnut, 0},
         {Curve({{-0.20f, -0.42f}, {0, -0.50f}, {0.20f, -0.42f}}, 0.07f), DarkRed, 0}};
 }
 
 Drawing NoseAndMouth() {
     return {
+        // The nose and the nostrils.
         {Blob(SymmetricOutline(
              {{0, 0.94f}, {0.12f, 0.70f}, {0.20f, 0.26f}, {0.42f, 0.06f}, {0.30f, -0.12f}, {0, -0.16f}})),
          Skin, 0.22f},
         {Union({Oval({-0.17f, -0.05f}, {0.08f, 0.05f}), Oval({0.17f, -0.05f}, {0.08f, 0.05f})}), Brown, 0},
+
+        // The lips and the line between them.
         {Blob(
              SymmetricOutline({{0, -0.40f}, {0.20f, -0.34f}, {0.62f, -0.56f}, {0.26f, -0.84f}, {0, -0.88f}})),
          {0.86f, 0.40f, 0.42f, 1},
@@ -336,19 +415,25 @@ Drawing NoseAndMouth() {
 
 /// Draws only the iris of an eye, because this icon stands for the colour of the eyes.
 Drawing Iris() {
-    return {{Disc({}, 0.84f), {0.25f, 0.44f, 0.64f, 1}, 0.20f},
+    return {// The iris, with a dark edge, and lighter at the bottom.
+            {Disc({}, 0.84f), {0.25f, 0.44f, 0.64f, 1}, 0.20f},
             {Disc({}, 0.68f), {0.36f, 0.62f, 0.82f, 1}, 0},
             {Oval({0, -0.30f}, {0.46f, 0.30f}), {0.62f, 0.82f, 0.94f, 0.8f}, 0},
+
+            // The pupil and a highlight.
             {Disc({}, 0.36f), {0.10f, 0.11f, 0.16f, 1}, 0},
             {Disc({0.28f, 0.30f}, 0.15f), {1, 1, 1, 1}, 0}};
 }
 
 Drawing Stature() {
     return {
+        // Head and arms.
         {Disc({0, 0.72f}, 0.21f), Skin, 0.14f},
         {Union({Curve({{-0.30f, 0.32f}, {-0.44f, 0.02f}, {-0.42f, -0.26f}}, 0.15f),
                 Curve({{0.30f, 0.32f}, {0.44f, 0.02f}, {0.42f, -0.26f}}, 0.15f)}),
          Skin, 0.08f},
+
+        // Legs and body.
         {Union({Stroke({{-0.15f, -0.20f}, {-0.17f, -0.86f}}, 0.21f),
                 Stroke({{0.15f, -0.20f}, {0.17f, -0.86f}}, 0.21f)}),
          Iron, 0.10f},
@@ -371,10 +456,14 @@ Drawing Arm() {
                    {-0.10f, -0.62f},
                    {-0.86f, -0.66f}}),
              Skin, 0.22f},
+
+            // The fist and the lines between its fingers.
             {RoundedRectangle({0.42f, 0.64f}, {0.28f, 0.23f}, 0.16f), Skin, 0.14f},
             {Union({Stroke({{0.24f, 0.60f}, {0.44f, 0.60f}}, 0.04f),
                     Stroke({{0.26f, 0.72f}, {0.44f, 0.72f}}, 0.04f)}),
              Tan, 0},
+
+            // The sleeve.
             {Polygon({{-0.92f, 0.02f}, {-0.56f, 0.08f}, {-0.56f, -0.72f}, {-0.92f, -0.74f}}, 0.04f), Teal,
              0.12f}};
 }
@@ -388,9 +477,13 @@ Drawing SkinTones() {
 Drawing Eye() {
     const Shape eye = Intersection(Disc({0, -0.62f}, 1.08f), Disc({0, 0.62f}, 1.08f));
     return {{eye, {0.98f, 0.98f, 1, 1}, 0.10f},
+
+            // Iris, pupil and a highlight.
             {Intersection(Disc({}, 0.42f), eye), {0.36f, 0.62f, 0.82f, 1}, 0.10f},
             {Disc({}, 0.19f), {0.10f, 0.11f, 0.16f, 1}, 0},
             {Disc({0.14f, 0.15f}, 0.08f), {1, 1, 1, 1}, 0},
+
+            // The lashes.
             {Curve({{-0.90f, 0.02f}, {0, 0.50f}, {0.90f, 0.02f}}, 0.075f), {0.20f, 0.14f, 0.12f, 1}, 0.03f}};
 }
 
@@ -415,6 +508,8 @@ Drawing Lips() {
                {-0.36f, -0.38f}}),
          {0.86f, 0.40f, 0.42f, 1},
          0.22f},
+
+        // The line between the lips.
         {Curve({{-0.74f, 0}, {-0.22f, 0.07f}, {0, 0.02f}, {0.22f, 0.07f}, {0.74f, 0}}, 0.04f), DarkRed, 0}};
 }
 
@@ -423,6 +518,8 @@ Drawing User() {
     const Shape disc = Disc({}, 0.92f);
     constexpr Colour Person{0.49f, 0.60f, 0.84f, 1};
     return {{disc, {0.86f, 0.91f, 0.99f, 1}, 0.06f},
+
+            // Head and shoulders.
             {Disc({0, 0.20f}, 0.33f), Person, 0.12f},
             {Intersection(RoundedRectangle({0, -0.98f}, {0.62f, 0.72f}, 0.5f), disc), Person, 0.12f}};
 }
@@ -431,27 +528,38 @@ Drawing User() {
 
 Drawing Chair() {
     return {
+        // The legs.
         {Stroke({{-0.36f, -0.12f}, {-0.46f, -0.86f}}, 0.07f), Iron, 0.04f},
         {Stroke({{0.36f, -0.12f}, {0.46f, -0.86f}}, 0.07f), Iron, 0.04f},
+
+        // The back.
         {Stroke({{-0.38f, 0.84f}, {-0.36f, -0.12f}}, 0.07f), Iron, 0.04f},
         {Stroke({{0.38f, 0.84f}, {0.36f, -0.12f}}, 0.07f), Iron, 0.04f},
         {Union({RoundedRectangle({0, 0.70f}, {0.42f, 0.10f}), RoundedRectangle({0, 0.42f}, {0.41f, 0.08f})}),
          Oak, 0.07f},
+
+        // The seat.
         {Polygon({{-0.42f, 0.02f}, {0.42f, 0.02f}, {0.54f, -0.18f}, {-0.54f, -0.18f}}, 0.05f), Oak, 0.08f}};
 }
 
 Drawing Table() {
-    return {{Stroke({{0, 0.20f}, {0, -0.62f}}, 0.10f), Iron, 0.05f},
+    return {// The foot.
+            {Stroke({{0, 0.20f}, {0, -0.62f}}, 0.10f), Iron, 0.05f},
             {Curve({{0, -0.54f}, {-0.24f, -0.66f}, {-0.46f, -0.84f}}, 0.08f), Iron, 0.04f},
             {Curve({{0, -0.54f}, {0.24f, -0.66f}, {0.46f, -0.84f}}, 0.08f), Iron, 0.04f},
+
+            // The top.
             {Oval({0, 0.22f}, {0.86f, 0.22f}), Walnut, 0.06f},
             {Oval({0, 0.28f}, {0.86f, 0.22f}), Oak, 0.08f},
+
+            // A cup of coffee.
             {Oval({0.02f, 0.40f}, {0.20f, 0.10f}), Paper, 0.05f},
             {Oval({0.02f, 0.42f}, {0.13f, 0.05f}), {0.62f, 0.40f, 0.24f, 1}, 0}};
 }
 
 Drawing Planter() {
     Drawing drawing{
+        // Leaves, the dark ones behind.
         {Union({Disc({-0.46f, 0.16f}, 0.30f), Disc({-0.12f, 0.36f}, 0.36f), Disc({0.26f, 0.32f}, 0.34f),
                 Disc({0.52f, 0.10f}, 0.28f)}),
          DarkLeaf, 0.16f},
@@ -460,6 +568,8 @@ Drawing Planter() {
     AddFlower(drawing, {-0.38f, 0.32f}, 0.13f, Rose);
     AddFlower(drawing, {0.08f, 0.44f}, 0.13f, Paper);
     AddFlower(drawing, {0.44f, 0.24f}, 0.13f, Rose);
+
+    // The box.
     drawing.push_back(
         {RoundedRectangle({0, -0.40f}, {0.74f, 0.36f}, 0.06f), {0.86f, 0.82f, 0.76f, 1}, 0.12f});
     drawing.push_back({RoundedRectangle({0, -0.08f}, {0.80f, 0.08f}, 0.04f), Paper, 0.06f});
@@ -469,12 +579,17 @@ Drawing Planter() {
 Drawing Bench() {
     Drawing drawing;
     for (const float x : {-0.62f, 0.62f}) {
+        // A leg and an armrest.
         drawing.push_back({Curve({{x, 0.62f}, {x, 0.10f}, {x * 1.04f, -0.66f}}, 0.08f), Iron, 0.04f});
         drawing.push_back(
             {Curve({{x * 0.98f, 0.16f}, {x * 1.20f, 0.14f}, {x * 1.20f, -0.10f}}, 0.06f), Iron, 0.03f});
     }
+
+    // The boards of the back.
     for (const float y : {0.54f, 0.32f})
         drawing.push_back({RoundedRectangle({0, y}, {0.86f, 0.085f}, 0.03f), Oak, 0.06f});
+
+    // The seat.
     drawing.push_back(
         {Polygon({{-0.82f, 0.04f}, {0.82f, 0.04f}, {0.90f, -0.14f}, {-0.90f, -0.14f}}, 0.04f), Oak, 0.07f});
     drawing.push_back({RoundedRectangle({0, -0.05f}, {0.84f, 0.014f}, 0.01f), Walnut, 0});
@@ -483,8 +598,11 @@ Drawing Bench() {
 
 Drawing Parasol() {
     const Shape roof = Polygon(SymmetricOutline({{0, 0.76f}, {0.88f, 0.22f}}), 0.04f);
-    return {{Stroke({{0, 0.86f}, {0, -0.80f}}, 0.07f), Oak, 0.04f},
+    return {// The pole and its foot.
+            {Stroke({{0, 0.86f}, {0, -0.80f}}, 0.07f), Oak, 0.04f},
             {RoundedRectangle({0, -0.82f}, {0.32f, 0.07f}, 0.05f), Iron, 0.05f},
+
+            // The roof, with three light stripes.
             {roof, Red, 0.12f},
             {Intersection(Polygon({{0, 0.80f}, {0.40f, 0.1f}, {0.68f, 0.1f}}, 0), roof), Paper, 0},
             {Intersection(Polygon({{0, 0.80f}, {-0.40f, 0.1f}, {-0.68f, 0.1f}}, 0), roof), Paper, 0},
@@ -492,21 +610,30 @@ Drawing Parasol() {
 }
 
 Drawing StreetLamp() {
-    return {{Disc({0, 0.42f}, 0.52f), {1, 0.85f, 0.50f, 0.28f}, 0},
+    return {// The glow around the lamp.
+            {Disc({0, 0.42f}, 0.52f), {1, 0.85f, 0.50f, 0.28f}, 0},
+
+            // The post and its foot.
             {Stroke({{0, 0.10f}, {0, -0.74f}}, 0.09f), Iron, 0.05f},
             {RoundedRectangle({0, -0.82f}, {0.22f, 0.09f}, 0.04f), Iron, 0.06f},
+
+            // The glass, and the bars that hold it.
             {Polygon({{-0.26f, 0.66f}, {0.26f, 0.66f}, {0.16f, 0.16f}, {-0.16f, 0.16f}}, 0.02f),
              {1, 0.88f, 0.56f, 1},
              0.10f},
             {Union({Stroke({{0, 0.66f}, {0, 0.16f}}, 0.03f), Stroke({{0.27f, 0.66f}, {0.17f, 0.16f}}, 0.045f),
                     Stroke({{-0.27f, 0.66f}, {-0.17f, 0.16f}}, 0.045f)}),
              Iron, 0.02f},
+
+            // What is below and above the glass.
             {RoundedRectangle({0, 0.12f}, {0.21f, 0.05f}, 0.03f), Iron, 0.04f},
             {Polygon(SymmetricOutline({{0, 0.90f}, {0.32f, 0.70f}}), 0.03f), Iron, 0.06f}};
 }
 
 Drawing Slabs() {
     Drawing drawing{{RoundedRectangle({}, {0.84f, 0.84f}, 0.06f), {0.62f, 0.58f, 0.60f, 1}, 0.05f}};
+
+    // Middle of each slab, and half of its size.
     const std::pair<Vector2, Vector2> slabs[] = {
         {{-0.42f, 0.54f}, {0.34f, 0.22f}},  {{0.38f, 0.54f}, {0.38f, 0.22f}},
         {{-0.54f, 0.02f}, {0.22f, 0.22f}},  {{0.24f, 0.02f}, {0.52f, 0.22f}},
@@ -521,8 +648,11 @@ Drawing Slabs() {
 }
 
 Drawing Frame() {
-    return {{RoundedRectangle({}, {0.66f, 0.84f}, 0.05f), Oak, 0.09f},
+    return {// The frame and the paper in it.
+            {RoundedRectangle({}, {0.66f, 0.84f}, 0.05f), Oak, 0.09f},
             {RoundedRectangle({}, {0.50f, 0.68f}, 0.02f), Paper, 0.03f},
+
+            // The picture.
             {RoundedRectangle({}, {0.36f, 0.52f}, 0.02f), Sky, 0},
             {Heart({0, -0.02f}, 0.24f), Coral, 0.06f}};
 }

@@ -16,37 +16,43 @@ Vector2 Rotate(Vector2 at, float degrees) {
 }
 
 float DistanceToSegment(Vector2 at, Vector2 from, Vector2 to) {
-    const Vector2 way = to - from, there = at - from;
-    const float length = std::max(way.SquaredLength(), 1e-9f);
-    return (there - way * std::clamp(Dot(there, way) / length, 0.0f, 1.0f)).Length();
+    const Vector2 segment = to - from, way = at - from;
+    const float squaredLength = std::max(segment.SquaredLength(), 1e-9f);
+    // The nearest point of the segment, from 0 at its beginning to 1 at its end.
+    const float nearest = std::clamp(Dot(way, segment) / squaredLength, 0.0f, 1.0f);
+    return (way - segment * nearest).Length();
 }
 
 /// Returns the points of a smooth curve through the given points.
 std::vector<Vector2> CurveThrough(const std::vector<Vector2>& points, bool closed) {
-    constexpr int Steps = 7;
+    constexpr int Steps = 7;  // between two given points
     const int count = static_cast<int>(points.size());
+    const int sections = closed ? count : count - 1;
     const auto point = [&](int i) {
-        return points[static_cast<size_t>(closed ? (i + count) % count : std::clamp(i, 0, count - 1))];
+        const int valid = closed ? (i + count) % count : std::clamp(i, 0, count - 1);
+        return points[static_cast<size_t>(valid)];
     };
-    std::vector<Vector2> soft;
-    for (int i = 0; i < (closed ? count : count - 1); ++i) {
+
+    // A Catmull-Rom spline: the section between b and c depends also on their neighbours a and d.
+    std::vector<Vector2> curve;
+    for (int i = 0; i < sections; ++i) {
         const Vector2 a = point(i - 1), b = point(i), c = point(i + 1), d = point(i + 2);
         for (int step = 0; step < Steps; ++step) {
             const float t = static_cast<float>(step) / Steps;
-            soft.push_back((b * 2 + (c - a) * t + (a * 2 - b * 5 + c * 4 - d) * (t * t) +
-                            (b * 3 - a - c * 3 + d) * (t * t * t)) *
-                           0.5f);
+            curve.push_back((b * 2 + (c - a) * t + (a * 2 - b * 5 + c * 4 - d) * (t * t) +
+                             (b * 3 - a - c * 3 + d) * (t * t * t)) *
+                            0.5f);
         }
     }
-    if (!closed) soft.push_back(points.back());
-    return soft;
+    if (!closed) curve.push_back(points.back());
+    return curve;
 }
 
-/// Distance function of a line or, if `area` is true, of the area that the line encloses. Far away, where the
-/// exact value doesn't matter, it returns a quick estimate.
+/// Distance function of a line or, if `isArea` is true, of the area that the line encloses. Far away, where
+/// the exact value doesn't matter, it returns a quick estimate.
 class Outline {
 public:
-    Outline(std::vector<Vector2> points, bool area) : m_points(std::move(points)), m_area(area) {
+    Outline(std::vector<Vector2> points, bool isArea) : m_points(std::move(points)), m_isArea(isArea) {
         for (const Vector2 point : m_points) {
             m_low = {std::min(m_low.x, point.x), std::min(m_low.y, point.y)};
             m_high = {std::max(m_high.x, point.x), std::max(m_high.y, point.y)};
@@ -55,23 +61,32 @@ public:
 
     float operator()(Vector2 at) const {
         constexpr float Far = 0.3f;
-        const float apart = std::max({m_low.x - at.x, at.x - m_high.x, m_low.y - at.y, at.y - m_high.y});
-        if (apart > Far) return apart;
+        const float boxDistance =
+            std::max({m_low.x - at.x, at.x - m_high.x, m_low.y - at.y, at.y - m_high.y});
+        if (boxDistance > Far) return boxDistance;
+
+        // An area also has an edge from the last point to the first.
         float distance = std::numeric_limits<float>::max();
-        bool inside = false;
-        for (size_t i = m_area ? 0 : 1; i < m_points.size(); ++i) {
+        bool isInside = false;
+        for (size_t i = m_isArea ? 0 : 1; i < m_points.size(); ++i) {
             const Vector2 to = m_points[i], from = m_points[i ? i - 1 : m_points.size() - 1];
             distance = std::min(distance, DistanceToSegment(at, from, to));
-            if ((from.y > at.y) != (to.y > at.y) &&
-                at.x < (to.x - from.x) * (at.y - from.y) / (to.y - from.y) + from.x)
-                inside = !inside;
+            // A point is inside if a line from there to the right crosses an odd number of edges.
+            if (IsCrossed(at, from, to)) isInside = !isInside;
         }
-        return m_area && inside ? -distance : distance;
+        return m_isArea && isInside ? -distance : distance;
     }
 
 private:
+    /// Returns whether the edge from `from` to `to` crosses the level line from `at` to the right.
+    static bool IsCrossed(Vector2 at, Vector2 from, Vector2 to) {
+        const bool reachesHeight = (from.y > at.y) != (to.y > at.y);
+        return reachesHeight && at.x < (to.x - from.x) * (at.y - from.y) / (to.y - from.y) + from.x;
+    }
+
     std::vector<Vector2> m_points;
-    bool m_area;
+    bool m_isArea;
+    /// Corners of the box around all points. Before the first point is added, they are far outside of icons.
     Vector2 m_low{9, 9}, m_high{-9, -9};
 };
 
@@ -81,38 +96,52 @@ float Coverage(float distance, float soft) {
     return engine::EaseInOut(engine::Clamp01(0.5f - distance / (2 * soft)));
 }
 
-void BlendOver(Colour& on, Colour colour, float cover) {
-    cover *= colour.a;
-    const float whole = cover + on.a * (1 - cover), share = whole > 0 ? cover / whole : 0;
-    on = {engine::Lerp(on.r, colour.r, share), engine::Lerp(on.g, colour.g, share),
-          engine::Lerp(on.b, colour.b, share), whole};
+/// Puts `colour` over the colour `below`, which may be transparent, too. `coverage`: the share of the pixel
+/// that `colour` covers.
+void BlendOver(Colour& below, Colour colour, float coverage) {
+    const float opacity = coverage * colour.a;
+    const float total = opacity + below.a * (1 - opacity), share = total > 0 ? opacity / total : 0;
+    below = {engine::Lerp(below.r, colour.r, share), engine::Lerp(below.g, colour.g, share),
+             engine::Lerp(below.b, colour.b, share), total};
 }
 
+/// Returns the colour of a layer in the light. `distance`: from the point `at` to the edge of the layer's
+/// shape, negative inside the shape.
 Colour LitColour(const Layer& layer, Vector2 at, float distance) {
-    constexpr Vector2 Light{0.028f, 0.050f};
-    float light = 0.97f + 0.07f * at.y;
-    if (layer.bevel > 0 && distance > -layer.bevel) {
+    constexpr Vector2 Light{0.028f, 0.050f};  // a short way towards the light
+    float light = 0.97f + 0.07f * at.y;       // a little more at the top of the icon
+
+    // On the rounded edge, add light on the side that faces the light, and take it away on the other side.
+    const bool isOnBevel = layer.bevel > 0 && distance > -layer.bevel;
+    if (isOnBevel) {
         const float slope = (layer.shape(at + Light) - distance) / Light.Length();
-        const float near = std::clamp(1 + distance / layer.bevel, 0.0f, 1.0f);
-        light += 0.20f * std::clamp(slope, -1.0f, 1.0f) * near * near;
+        const float nearness = std::clamp(1 + distance / layer.bevel, 0.0f, 1.0f);  // 1 at the edge
+        light += 0.20f * std::clamp(slope, -1.0f, 1.0f) * nearness * nearness;
     }
-    const auto part = [light](float value) { return std::clamp(value * light, 0.0f, 1.0f); };
-    return {part(layer.colour.r), part(layer.colour.g), part(layer.colour.b), layer.colour.a};
+
+    const auto lit = [light](float channel) { return std::clamp(channel * light, 0.0f, 1.0f); };
+    return {lit(layer.colour.r), lit(layer.colour.g), lit(layer.colour.b), layer.colour.a};
 }
 
+/// Returns the colour of a pixel: all layers, and below them the shadow of the opaque ones.
 Colour ColourAt(const Drawing& drawing, Vector2 at) {
-    constexpr float Pixel = 1.2f / Icon::Side;
-    constexpr Vector2 Below{0, 0.06f};
-    constexpr Colour Shade{0.30f, 0.20f, 0.18f, 0.30f};
-    float under = std::numeric_limits<float>::max();
+    // Half of the width over which the edges of layers and of the shadow fade out.
+    constexpr float EdgeSoftness = 1.2f / Icon::Side, ShadowSoftness = 0.07f;
+    constexpr Vector2 ShadowOffset{0, 0.06f};  // from the shadow up to what casts it
+    constexpr Colour Shadow{0.30f, 0.20f, 0.18f, 0.30f};
+
+    float shadowDistance = std::numeric_limits<float>::max();
     for (const Layer& layer : drawing) {
-        if (layer.colour.a == 1) under = std::min(under, layer.shape(at + Below));
+        const bool isOpaque = layer.colour.a == 1;
+        if (isOpaque) shadowDistance = std::min(shadowDistance, layer.shape(at + ShadowOffset));
     }
-    Colour colour{Shade.r, Shade.g, Shade.b, 0};
-    BlendOver(colour, Shade, Coverage(under, 0.07f));
+    Colour colour{Shadow.r, Shadow.g, Shadow.b, 0};
+    BlendOver(colour, Shadow, Coverage(shadowDistance, ShadowSoftness));
+
     for (const Layer& layer : drawing) {
         const float distance = layer.shape(at);
-        if (distance < Pixel) BlendOver(colour, LitColour(layer, at, distance), Coverage(distance, Pixel));
+        const bool coversPixel = distance < EdgeSoftness;
+        if (coversPixel) BlendOver(colour, LitColour(layer, at, distance), Coverage(distance, EdgeSoftness));
     }
     return colour;
 }
@@ -125,10 +154,12 @@ Shape Disc(Vector2 middle, float radius) {
 
 Shape Oval(Vector2 middle, Vector2 half) {
     return [=](Vector2 at) {
+        // Scale the oval to a circle with the radius 1, and estimate the distance from the one in the circle.
         const Vector2 in = at - middle, scaled{in.x / half.x, in.y / half.y};
         const float length = scaled.Length();
-        const Vector2 steep{scaled.x / half.x, scaled.y / half.y};
-        return length < 0.01f ? -std::min(half.x, half.y) : length * (length - 1) / steep.Length();
+        const Vector2 gradient{scaled.x / half.x, scaled.y / half.y};
+        const bool isMiddle = length < 0.01f;  // the estimate would divide by almost 0 there
+        return isMiddle ? -std::min(half.x, half.y) : length * (length - 1) / gradient.Length();
     };
 }
 
@@ -141,18 +172,24 @@ Shape RoundedRectangle(Vector2 middle, Vector2 half, float radius, float turn) {
 }
 
 Shape Stroke(std::vector<Vector2> path, float width) {
-    return [outline = Outline(std::move(path), false), width](Vector2 at) { return outline(at) - width / 2; };
+    return [outline = Outline(std::move(path), /*isArea=*/false), width](Vector2 at) {
+        return outline(at) - width / 2;
+    };
 }
 
 Shape Curve(const std::vector<Vector2>& path, float width) {
-    return Stroke(CurveThrough(path, false), width);
+    return Stroke(CurveThrough(path, /*closed=*/false), width);
 }
 
 Shape Polygon(std::vector<Vector2> corners, float radius) {
-    return [outline = Outline(std::move(corners), true), radius](Vector2 at) { return outline(at) - radius; };
+    return [outline = Outline(std::move(corners), /*isArea=*/true), radius](Vector2 at) {
+        return outline(at) - radius;
+    };
 }
 
-Shape Blob(const std::vector<Vector2>& points) { return Polygon(CurveThrough(points, true), 0); }
+Shape Blob(const std::vector<Vector2>& points) {
+    return Polygon(CurveThrough(points, /*closed=*/true), /*radius=*/0);
+}
 
 Shape Union(std::vector<Shape> shapes) {
     return [shapes = std::move(shapes)](Vector2 at) {
@@ -179,10 +216,13 @@ Shape Mirror(Shape shape) {
 }
 
 std::vector<Vector2> SymmetricOutline(std::vector<Vector2> right) {
-    for (size_t i = right.size(); i-- > 0;) {
-        if (right[i].x != 0) right.push_back({-right[i].x, right[i].y});
+    std::vector<Vector2> outline = right;
+    std::ranges::reverse(right);
+    for (const Vector2 point : right) {
+        const bool isOnAxis = point.x == 0;  // it would be its own mirror image
+        if (!isOnAxis) outline.push_back({-point.x, point.y});
     }
-    return right;
+    return outline;
 }
 
 Icon Paint(const std::string& name, const Drawing& drawing) {
@@ -191,8 +231,9 @@ Icon Paint(const std::string& name, const Drawing& drawing) {
     Icon icon{name, {}};
     for (int y = 0; y < Icon::Side; ++y) {
         for (int x = 0; x < Icon::Side; ++x) {
-            const Vector2 place{static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
-            icon.pixels.push_back(ColourAt(drawing, (place * (2.0f / Icon::Side) - Vector2{1, 1}) * Size));
+            const Vector2 pixel{static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
+            const Vector2 at = (pixel * (2.0f / Icon::Side) - Vector2{1, 1}) * Size;
+            icon.pixels.push_back(ColourAt(drawing, at));
         }
     }
     return icon;

@@ -30,6 +30,6 @@ Prop MarketLantern();
 /// included, since they change their colours: see StageLamp().
 Prop Stage();
 Prop StageLamp();
-constexpr float StageHeight = 0.45f, StageHalf = 3.0f, StageDepth = 2.6f;
+constexpr float StageHeight = 0.45f, StageHalfWidth = 3.0f, StageDepth = 2.6f;
 
 }  // namespace content

@@ -21,19 +21,25 @@ Colour WaterColour(float metres) {
     return {0.18f, 0.26f, 0.38f, Lerp(1.0f, 0.42f, SmoothStep(15, 75, metres))};
 }
 
+/// Returns the lake south of the town square, as a grid of points.
 Surface Lake() {
+    // z of the rows. They are closer together near the shore, where the colour of the water changes.
     const float rows[] = {-28, -40, -60, -90, -150, -480};
+    constexpr int Columns = 8;
     Surface lake;
     for (const float z : rows) {
-        for (int i = 0; i <= 8; ++i) {
-            lake.Add({-480 + 120.0f * i, WaterLevel, z});
-            lake.colours.push_back(WaterColour(std::hypot(lake.positions.back().x, z + 28)));
+        for (int i = 0; i <= Columns; ++i) {
+            const float x = -480 + 120.0f * i;
+            lake.Add({x, WaterLevel, z});
+            lake.colours.push_back(WaterColour(std::hypot(x, z + 28)));
         }
     }
+
+    constexpr uint32_t NextRow = Columns + 1;
     for (uint32_t row = 0; row + 1 < std::size(rows); ++row) {
-        for (uint32_t i = 0; i < 8; ++i) {
-            const uint32_t at = row * 9 + i;
-            lake.AddQuad(at, at + 1, at + 10, at + 9);
+        for (uint32_t i = 0; i < Columns; ++i) {
+            const uint32_t at = row * NextRow + i;
+            lake.AddQuad(at, at + 1, at + NextRow + 1, at + NextRow);
         }
     }
     lake.normals.assign(lake.VertexCount(), {0, 1, 0});
@@ -45,10 +51,12 @@ void AddShoreLights(Prop& backdrop) {
     Dice dice(7);
     for (int i = 0; i < 46; ++i) {
         // Put four out of every five windows into the three villages, and the others anywhere on the shore.
-        // `village`: the villages' directions, in degrees.
-        const float village[] = {158, 186, 219};
-        const float turn =
-            (i % 5 == 0 ? dice.Next(130, 235) : village[i % 3] + dice.Next(-7, 7)) / engine::RadiansToDegrees;
+        // All directions are in degrees.
+        const float villages[] = {158, 186, 219};
+        const float direction = i % 5 == 0 ? dice.Next(130, 235) : villages[i % 3] + dice.Next(-7, 7);
+        const float turn = direction / engine::RadiansToDegrees;
+
+        // The window, and below it a long streak on the water.
         const Vector3 out{std::sin(turn), 0, std::cos(turn)}, side{out.z, 0, -out.x};
         const Vector3 shore = out * 187.0f, up{0, 1, 0};
         const float wide = dice.Next(0.35f, 0.75f), high = WaterLevel + dice.Next(1.2f, 6);
@@ -57,6 +65,7 @@ void AddShoreLights(Prop& backdrop) {
         backdrop.AddUnlit(Panel(shore + up * high - side * (wide / 2), up * wide, side * wide), light);
         Surface streak = Panel(shore * 0.99f + up * (WaterLevel + 0.2f) - side * (wide / 4),
                                out * -dice.Next(30, 60), side * (wide / 2), 3, 1);
+        // The streak fades towards the viewer.
         streak.Paint([&](Vector3 p, Vector3) {
             return ToUnlitColour(light * (0.24f * SmoothStep(125, 185, std::hypot(p.x, p.z))));
         });
@@ -76,10 +85,12 @@ void AddPagoda(Prop& backdrop, Vector3 foot) {
                                 8, 20)
                               .Move(foot),
                           haze);
+        // A lit window.
         backdrop.AddUnlit(
             Panel(foot + Vector3{-0.4f, y + 0.5f, size * 0.70f}, {0, 1.3f, 0}, {0.8f, 0, 0}).Flip(),
             {0.98f, 0.72f, 0.42f, 1});
     }
+    // The spire.
     backdrop.AddUnlit(Lathe({{0.5f, 25}, {0.2f, 28}, {0, 32}}, 6, 180).Move(foot), haze);
 }
 
@@ -89,23 +100,26 @@ Prop LakeAndHills() {
     Prop backdrop = FarShore();
     backdrop.name = "LakeAndHills";
     backdrop.Add("Lake", Lake());
+
     // In the middle, the quay's wall is at SouthFront. At the two houses by the water, it is farther out in
     // the lake, at z = `out`. `foot`: y of the wall's lower edge.
     const float out = SouthFront - 8.2f, foot = -3.4f;
-    const auto lay = [&](Surface stones) {
+    const auto addStones = [&](Surface stones) {
         ProjectTexture(stones, SlabsWidth);
-        backdrop.Add("Paving", std::move(stones.Paint([](Vector3 p, Vector3) {
-                         return Lerp(Colour{0.34f, 0.37f, 0.35f, 1}, Sand,
-                                     SmoothStep(WaterLevel, WaterLevel + 1.6f, p.y));
-                     })));
+        // The wall is darker near the water.
+        stones.Paint([](Vector3 p, Vector3) {
+            return Lerp(Colour{0.34f, 0.37f, 0.35f, 1}, Sand, SmoothStep(WaterLevel, WaterLevel + 1.6f, p.y));
+        });
+        backdrop.Add("Paving", std::move(stones));
     };
-    lay(Panel({-LakeHalf, foot, SouthFront - 0.05f}, {0, -foot, 0}, {2 * LakeHalf, 0, 0}, 3, 12));
+    addStones(Panel({-LakeHalf, foot, SouthFront - 0.05f}, {0, -foot, 0}, {2 * LakeHalf, 0, 0}, 3, 12));
     for (const float side : {-1.0f, 1.0f}) {
         const float from = LakeHalf - 0.3f, to = SideFront + 15;
+        // The wall that connects the two, the front by the water, and the ground on top.
         Surface inner = Panel({from * side, foot, SouthFront}, {0, -foot, 0}, {0, 0, out - SouthFront}, 3, 4);
-        lay(side > 0 ? inner : inner.Flip());
-        lay(Panel({side > 0 ? from : -to, foot, out}, {0, -foot, 0}, {to - from, 0, 0}, 3, 8));
-        lay(Panel({side > 0 ? from : -to, 0, out}, {0, 0, SouthFront - out}, {to - from, 0, 0}, 3, 8));
+        addStones(side > 0 ? inner : inner.Flip());
+        addStones(Panel({side > 0 ? from : -to, foot, out}, {0, -foot, 0}, {to - from, 0, 0}, 3, 8));
+        addStones(Panel({side > 0 ? from : -to, 0, out}, {0, 0, SouthFront - out}, {to - from, 0, 0}, 3, 8));
     }
     return backdrop;
 }
@@ -126,6 +140,7 @@ Prop FarShore() {
     Prop backdrop{"FarShore", {}};
     AddShoreLights(backdrop);
     AddPagoda(backdrop, {-88, 12, -196});
+
     // Add three rings of hills. The farther a ring is, the paler its colour.
     for (int row = 0; row < 3; ++row) {
         const float away = 190 + 90.0f * row;
@@ -134,6 +149,7 @@ Prop FarShore() {
         Surface hills;
         for (int i = 0; i <= Count; ++i) {
             const float turn = 6.2831853f * i / Count, x = std::sin(turn), z = std::cos(turn);
+            // The line of the hills: large waves, and smaller ones on top.
             const float high = 12 + 11 * row + (9 + 6 * row) * Noise({x * 4 + row * 9, z * 4, row * 3.7f}) +
                                3 * Noise({x * 15, z * 15, row * 7.0f});
             hills.Add({x * away, -4, z * away});

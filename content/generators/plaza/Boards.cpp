@@ -29,35 +29,44 @@ void AddBoardColliders(Prop& board, float half, float top) {
 
 Prop ShopSign() {
     Prop sign{"ShopSign", {}};
+    // Distance from the middle to the posts, and height of the posts.
     constexpr float Half = 0.86f, Top = 2.2f;
     AddPosts(sign, Half, Top, RedLacquer);
     AddBar(sign, "Smooth", {-Half - 0.22f, Top - 0.14f, -0.04f}, {Half + 0.22f, Top - 0.02f, 0.08f},
            RedLacquer, 0.01f);
+
     // The board hangs on two cords.
     AddBar(sign, "Smooth", {-0.72f, 1.1f, 0}, {0.72f, 1.88f, 0.05f}, {0.16f, 0.11f, 0.09f, 1}, 0.02f);
     for (const float x : {-0.5f, 0.5f})
         AddBar(sign, "Smooth", {x - 0.008f, 1.86f, 0.015f}, {x + 0.008f, Top - 0.1f, 0.03f}, DarkOak);
+
+    // A lantern at each end.
     for (const float x : {-Half - 0.16f, Half + 0.16f}) {
         sign.Add(PaperLantern(0.12f, 0.13f, {1.0f, 0.72f, 0.40f, 1}),
                  Matrix::Compose({x, Top - 0.32f, 0.02f}, {}, Vector3::One()));
     }
-    sign.lamps.push_back({{0, 2.05f, -0.5f}, {1.0f, 0.76f, 0.48f, 1}, 1.6f, 3});
+    sign.lamps.push_back(
+        {.position = {0, 2.05f, -0.5f}, .colour = {1.0f, 0.76f, 0.48f, 1}, .intensity = 1.6f, .range = 3});
     AddBoardColliders(sign, Half + 0.28f, Top + 0.2f);
     return sign.BakeOcclusion(0.5f);
 }
 
 Prop NewsBoard() {
     Prop board{"NewsBoard", {}};
+    // `Half`, `High`: half the width and half the height of the page. `Edge`: width of the frame.
     constexpr float Half = 0.96f, High = 0.6f, Middle = 1.62f, Edge = 0.07f, Top = Middle + High + Edge;
     AddPosts(board, Half + Edge + 0.05f, Top + 0.05f, DarkOak);
     AddBar(board, "Smooth", {-Half - Edge, Middle - High - Edge, 0.005f}, {Half + Edge, Top, 0.06f}, DarkOak,
            0.012f);
+
+    // The frame: in each round, one of its upright sides and one of its level sides.
     for (const float side : {-1.0f, 1.0f}) {
         const float x = side * (Half + Edge / 2), y = Middle + side * (High + Edge / 2);
         AddBar(board, "Smooth", {x - Edge / 2, Middle - High - Edge, -0.03f}, {x + Edge / 2, Top, 0.01f},
                DarkOak * 1.2f);
         AddBar(board, "Smooth", {-Half, y - Edge / 2, -0.03f}, {Half, y + Edge / 2, 0.01f}, DarkOak * 1.2f);
     }
+
     // A small roof with two slopes of boards.
     constexpr float Out = 0.36f, Rise = 0.2f;
     for (const float side : {-1.0f, 1.0f}) {
@@ -71,19 +80,27 @@ Prop NewsBoard() {
         board.Add(slope, Matrix::Compose({0, Top + 0.06f + Rise / 2, 0.02f},
                                          Quaternion::Euler({-24, turn, 0}), Vector3::One()));
     }
-    board.lamps.push_back({{0, Top, -Out - 0.2f}, {1.0f, 0.80f, 0.56f, 1}, 1.6f, 3});
+
+    board.lamps.push_back({.position = {0, Top, -Out - 0.2f},
+                           .colour = {1.0f, 0.80f, 0.56f, 1},
+                           .intensity = 1.6f,
+                           .range = 3});
     AddBoardColliders(board, Half + 0.25f, Top + 0.2f);
     return board.BakeOcclusion(0.5f);
 }
 
 Prop TheatrePoster() {
     Prop poster{"TheatrePoster", {}};
+    // `Half`, `High`: half the width and half the height of the playbill. `Edge`: width of the frame.
     constexpr float Half = 1.28f, High = 0.72f, Middle = 1.66f, Edge = 0.08f, Top = Middle + High + Edge;
+
+    // The posts, the board behind the playbill, and the beam above it.
     AddPosts(poster, Half + Edge + 0.05f, Top + 0.22f, RedLacquer);
     AddBar(poster, "Smooth", {-Half - Edge, Middle - High - Edge, 0}, {Half + Edge, Top, 0.06f}, DarkOak,
            0.012f);
     AddBar(poster, "Smooth", {-Half - 0.42f, Top + 0.12f, -0.06f}, {Half + 0.42f, Top + 0.22f, 0.10f},
            RedLacquer, 0.01f);
+
     AddPlaybill(poster, {0, Middle, -0.006f}, 0.066f, 2 * Half);
     for (const float side : {-1.0f, 1.0f})
         poster.Add(PaperLantern(0.15f, 0.17f, {1.0f, 0.52f, 0.30f, 1}),
@@ -94,20 +111,23 @@ Prop TheatrePoster() {
 
 Prop PosterBoard() {
     const Colour teal{0.17f, 0.33f, 0.35f, 1}, stone{0.72f, 0.68f, 0.62f, 1}, paper{1.0f, 0.76f, 0.44f, 1};
+    // `Half`, `High`: half the width and half the height of the opening. `Edge`: width of the frame.
     constexpr float Half = 1.3f, High = 0.52f, Middle = 1.6f, Edge = 0.09f, Top = Middle + High + Edge;
     Prop board{"PosterBoard", {}};
-    const auto bar = [&](Vector3 low, Vector3 high, Colour colour) {
+    const auto addPlank = [&](Vector3 low, Vector3 high, Colour colour) {
         board.Add("Smooth", Plank(low, high, 0.01f), colour);
     };
-    bar({-Half - Edge, Middle - High - Edge, 0}, {Half + Edge, Top, 0.05f}, teal * 0.6f);
+    addPlank({-Half - Edge, Middle - High - Edge, 0}, {Half + Edge, Top, 0.05f}, teal * 0.6f);
     for (const float side : {-1.0f, 1.0f}) {
+        // The frame: in each round, one of its upright sides and one of its level sides.
         const float x = side * (Half + Edge / 2), y = Middle + side * (High + Edge / 2);
-        bar({x - Edge / 2, Middle - High - Edge, -0.05f}, {x + Edge / 2, Top, 0.02f}, teal);
-        bar({-Half, y - Edge / 2, -0.05f}, {Half, y + Edge / 2, 0.02f}, teal);
-        // Posts on stones, with a lantern at each.
+        addPlank({x - Edge / 2, Middle - High - Edge, -0.05f}, {x + Edge / 2, Top, 0.02f}, teal);
+        addPlank({-Half, y - Edge / 2, -0.05f}, {Half, y + Edge / 2, 0.02f}, teal);
+
+        // A post on a stone, with a lantern on a bent arm.
         const float post = side * (Half + Edge + 0.06f);
         board.Add("Rough", Slab({post - 0.15f, 0, -0.13f}, {post + 0.15f, 0.14f, 0.17f}, 0.02f), stone);
-        bar({post - 0.05f, 0.14f, -0.03f}, {post + 0.05f, Top + 0.2f, 0.07f}, DarkOak);
+        addPlank({post - 0.05f, 0.14f, -0.03f}, {post + 0.05f, Top + 0.2f, 0.07f}, DarkOak);
         board.Add("Smooth",
                   Rod(CurveThrough({{post, Top + 0.1f, 0.02f},
                                     {post + side * 0.16f, Top + 0.17f, 0.02f},
@@ -118,8 +138,10 @@ Prop PosterBoard() {
         board.Add(PaperLantern(0.13f, 0.15f, paper),
                   Matrix::Compose({post + side * 0.26f, Top - 0.1f, 0.02f}, {}, Vector3::One()));
     }
-    bar({-Half - 0.4f, Top + 0.16f, -0.16f}, {Half + 0.4f, Top + 0.21f, 0.2f}, DarkOak);
-    board.lamps.push_back({{0, Top, -0.8f}, paper, 1.6f, 3});
+
+    // The beam on top.
+    addPlank({-Half - 0.4f, Top + 0.16f, -0.16f}, {Half + 0.4f, Top + 0.21f, 0.2f}, DarkOak);
+    board.lamps.push_back({.position = {0, Top, -0.8f}, .colour = paper, .intensity = 1.6f, .range = 3});
     AddBoardColliders(board, Half + 0.25f, Top + 0.2f);
     return board.BakeOcclusion(0.5f);
 }

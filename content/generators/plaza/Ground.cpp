@@ -20,19 +20,21 @@ Surface Ring(Vector3 middle, float from, float to, float metres, int sides = 72)
     const int rings = std::max(1, static_cast<int>(std::lround((to - from) / 0.9f)));
     // Repeat the texture a whole number of times around the ring, so that it has no seam.
     const float repeats = std::max(1.0f, std::round(3.1415927f * (from + to) / metres));
+
     Surface ring;
-    for (int r = 0; r <= rings; ++r) {
-        const float radius = Lerp(from, to, static_cast<float>(r) / rings);
-        for (int k = 0; k <= sides; ++k) {
-            const float turn = 6.2831853f * k / sides;
+    for (int circle = 0; circle <= rings; ++circle) {
+        const float radius = Lerp(from, to, static_cast<float>(circle) / rings);
+        for (int side = 0; side <= sides; ++side) {
+            const float turn = 6.2831853f * side / sides;
             ring.Add(middle + Vector3{std::sin(turn) * radius, 0, std::cos(turn) * radius});
-            ring.coordinates.push_back({repeats * k / sides, radius / metres});
+            ring.coordinates.push_back({repeats * side / sides, radius / metres});
         }
     }
-    for (int r = 0; r < rings; ++r) {
-        for (int k = 0; k < sides; ++k) {
-            const auto at = static_cast<uint32_t>(r * (sides + 1) + k);
-            ring.AddQuad(at, at + sides + 1, at + sides + 2, at + 1);
+    const int nextCircle = sides + 1;
+    for (int circle = 0; circle < rings; ++circle) {
+        for (int side = 0; side < sides; ++side) {
+            const auto at = static_cast<uint32_t>(circle * nextCircle + side);
+            ring.AddQuad(at, at + nextCircle, at + nextCircle + 1, at + 1);
         }
     }
     ring.normals.assign(ring.VertexCount(), {0, 1, 0});
@@ -59,20 +61,23 @@ void AddCompass(Prop& ground, Vector3 middle, float radius) {
     const float edge = radius - 0.35f;
     ground.Add("Cobbles", Ring(middle + up, edge, radius, SettsWidth, 48).Paint(Slate));
     ground.Add("Paving", Ring(middle + up, 0.2f, edge, SlabsWidth, 48).Paint(Sand * 0.94f));
-    const auto at = [&](float point, float away, float layer) {
+
+    // Returns a position in the direction of a point of the star. `point` counts clockwise from the north.
+    const auto positionAt = [&](float point, float away, float layer) {
         const float turn = point * 0.7853982f;
         return middle + Vector3{std::sin(turn) * away, layer * Layer, std::cos(turn) * away};
     };
     for (int point = 0; point < 8; ++point) {
         // The star has eight points. The points for north-east, south-east, south-west and north-west are
         // shorter, and lie below the other four.
-        const bool wind = point % 2 == 0;
-        const float reach = edge * (wind ? 0.96f : 0.60f), waist = edge * 0.24f, layer = wind ? 3 : 2;
+        const bool isLong = point % 2 == 0;
+        const float reach = edge * (isLong ? 0.96f : 0.60f), waist = edge * 0.24f, layer = isLong ? 3 : 2;
         for (const float side : {-0.5f, 0.5f}) {
-            const Vector3 tip = at(point, reach, layer), corner = at(point + side, waist, layer);
+            // One half of the point: a triangle with clockwise corners.
+            const Vector3 centre = positionAt(0, 0, layer), tip = positionAt(point, reach, layer),
+                          corner = positionAt(point + side, waist, layer);
             Surface half;
-            for (const Vector3& position :
-                 {at(0, 0, layer), side < 0 ? corner : tip, side < 0 ? tip : corner})
+            for (const Vector3& position : {centre, side < 0 ? corner : tip, side < 0 ? tip : corner})
                 half.Add(position);
             half.AddTriangle(0, 1, 2);
             half.normals.assign(3, {0, 1, 0});
@@ -82,79 +87,101 @@ void AddCompass(Prop& ground, Vector3 middle, float radius) {
     }
 }
 
+/// Adds paving with one colour.
+void AddPaving(Prop& ground, const char* material, Surface surface, Colour colour) {
+    ground.Add(material, std::move(surface.Paint(colour)));
+}
+
+/// Decorates the paving in front of the shops, where few things stand: with bands across it, and framed
+/// lozenges between the bands. `side` is 1 in the east and -1 in the west.
+void AddLozenges(Prop& ground, float side) {
+    for (int i = 0; i < 6; ++i) {
+        constexpr float Apart = 8.2f, Layer = 0.005f;
+        const Vector3 middle{20.55f * side, 0, -24.3f + Apart * static_cast<float>(i)};
+        const auto addLozenge = [&](float half, float layer, Colour colour) {
+            Surface field = PavingRectangle(-half, half, -half, half, layer * Layer, SettsWidth);
+            field.Transform(Matrix::Compose(middle, Quaternion::Euler({0, 45, 0}), Vector3::One()));
+            ProjectTexture(field, SettsWidth);
+            AddPaving(ground, "Cobbles", std::move(field), colour);
+        };
+        // The smaller lozenge lies on the larger one, which is visible as a frame.
+        addLozenge(2.15f, 1, Slate);
+        addLozenge(1.9f, 2, Rose);
+
+        // There is no band between the last lozenge and the terrace.
+        const float band = middle.z + Apart / 2;
+        const bool isAtTerrace = band > TerraceFront - Apart / 2;
+        if (isAtTerrace) continue;
+        AddPaving(ground, "Cobbles",
+                  PavingRectangle(middle.x - 4.05f, middle.x + 4.05f, band - 0.15f, band + 0.15f, Layer,
+                                  SettsWidth),
+                  Slate);
+    }
+}
+
 }  // namespace
 
 Prop Ground(const std::vector<Surface>& around) {
     Prop ground{"Ground", {}};
-    const auto lay = [&](const char* material, Surface surface, Colour colour) {
-        ground.Add(material, std::move(surface.Paint(colour)));
-    };
+
     // Put the rings around the fountain 5 mm above the other paving. The hole that is cut into the other
     // paving has straight edges, so some of that paving remains below the rings. At the same height, the two
     // would flicker.
     const Vector3 fountain{0, 0.005f, FountainZ};
     const float outer = 9.6f;
-    lay("Paving", Ring(fountain, 2.9f, 5.6f, SlabsWidth), Sand);
-    lay("Cobbles", Ring(fountain, 5.6f, 6.2f, SettsWidth), Slate);
-    lay("Paving", Ring(fountain, 6.2f, 9.0f, SlabsWidth), Rose);
-    lay("Cobbles", Ring(fountain, 9.0f, outer, SettsWidth), Slate);
+    AddPaving(ground, "Paving", Ring(fountain, 2.9f, 5.6f, SlabsWidth), Sand);
+    AddPaving(ground, "Cobbles", Ring(fountain, 5.6f, 6.2f, SettsWidth), Slate);
+    AddPaving(ground, "Paving", Ring(fountain, 6.2f, 9.0f, SlabsWidth), Rose);
+    AddPaving(ground, "Cobbles", Ring(fountain, 9.0f, outer, SettsWidth), Slate);
     AddCompass(ground, {0, 0, CompassZ}, 2.7f);
 
     // The paving continues a little below the houses and the terrace.
     const float under = 0.4f, south = SouthFront - under, north = TerraceFront + under,
                 far = SideFront + under;
-    const auto strip = [&](const char* material, float from, float to, Colour colour) {
+
+    // Adds a strip of paving from the lake to the terrace, between two values of x. Leaves out the rings
+    // around the fountain.
+    const auto addStrip = [&](const char* material, float from, float to, Colour colour) {
         const float metres = material == std::string("Paving") ? SlabsWidth : SettsWidth;
         Surface level = PavingRectangle(std::min(from, to), std::max(from, to), south, north, 0, metres);
         level = Cut(std::move(level), [&](Vector3 p) { return outer - 0.03f - Distance(p, fountain); }).first;
         // Cut() has moved vertices. Set their texture coordinates again, or the joints between the stones
         // would be bent.
         ProjectTexture(level, metres);
-        lay(material, std::move(level), colour);
+        AddPaving(ground, material, std::move(level), colour);
     };
+
     // A light path leads from the lake past the fountain to the steps. Dark bands run along the path, the
     // trees and the houses.
-    strip("Paving", -2.4f, 2.4f, Chalk);
+    addStrip("Paving", -2.4f, 2.4f, Chalk);
     for (const float side : {-1.0f, 1.0f}) {
-        strip("Cobbles", 2.4f * side, 2.7f * side, Slate);
-        strip("Paving", 2.7f * side, 11.1f * side, Sand);
-        strip("Cobbles", 11.1f * side, 11.7f * side, Slate);
-        strip("Cobbles", 11.7f * side, 15.9f * side, Rose);
-        strip("Cobbles", 15.9f * side, 16.5f * side, Slate);
-        strip("Paving", 16.5f * side, 24.6f * side, Sand);
-        strip("Cobbles", 24.6f * side, far * side, Slate);
-        // Decorate the paving in front of the shops, where few things stand: with bands across it, and framed
-        // lozenges between the bands.
-        for (int i = 0; i < 6; ++i) {
-            constexpr float Apart = 8.2f, Layer = 0.005f;
-            const Vector3 middle{20.55f * side, 0, -24.3f + Apart * static_cast<float>(i)};
-            const auto lozenge = [&](float half, float layer, Colour colour) {
-                Surface field = PavingRectangle(-half, half, -half, half, layer * Layer, SettsWidth);
-                field.Transform(Matrix::Compose(middle, Quaternion::Euler({0, 45, 0}), Vector3::One()));
-                ProjectTexture(field, SettsWidth);
-                lay("Cobbles", std::move(field), colour);
-            };
-            lozenge(2.15f, 1, Slate);
-            lozenge(1.9f, 2, Rose);
-            const float band = middle.z + Apart / 2;
-            if (band > TerraceFront - Apart / 2) continue;
-            lay("Cobbles",
-                PavingRectangle(middle.x - 4.05f, middle.x + 4.05f, band - 0.15f, band + 0.15f, Layer,
-                                SettsWidth),
-                Slate);
-        }
+        addStrip("Cobbles", 2.4f * side, 2.7f * side, Slate);
+        addStrip("Paving", 2.7f * side, 11.1f * side, Sand);
+        addStrip("Cobbles", 11.1f * side, 11.7f * side, Slate);
+        addStrip("Cobbles", 11.7f * side, 15.9f * side, Rose);
+        addStrip("Cobbles", 15.9f * side, 16.5f * side, Slate);
+        addStrip("Paving", 16.5f * side, 24.6f * side, Sand);
+        addStrip("Cobbles", 24.6f * side, far * side, Slate);
+        AddLozenges(ground, side);
+
         // The terrace's wall beside the steps.
         const float from = StairsHalf - 0.1f;
         Surface wall = Panel({side > 0 ? from : -far, 0, TerraceFront}, {0, TerraceHeight, 0},
                              {far - from, 0, 0}, 1, 12);
         ProjectTexture(wall, SlabsWidth);
-        lay("Paving", std::move(wall), Sand);
+        AddPaving(ground, "Paving", std::move(wall), Sand);
     }
-    lay("Paving", PavingRectangle(-far, far, TerraceFront, NorthFront + under, TerraceHeight, SlabsWidth),
-        Sand);
+
+    // The terrace.
+    AddPaving(ground, "Paving",
+              PavingRectangle(-far, far, TerraceFront, NorthFront + under, TerraceHeight, SlabsWidth), Sand);
+
     std::vector<Surface*> own;
     for (auto& [material, surface] : ground.parts) own.push_back(&surface);
-    BakeAmbientOcclusion(own, 2.5f, false, 40, around);
+    constexpr float Reach = 2.5f;
+    constexpr bool OnGround = false;  // since this is the ground
+    constexpr int Rays = 40;
+    BakeAmbientOcclusion(own, Reach, OnGround, Rays, around);
     return ground;
 }
 
@@ -166,6 +193,7 @@ Prop ShopLight() {
             Panel({SideFront - reach, 0.015f, SouthFront + 0.5f}, {0, 0, length}, {reach, 0, 0}, 24, 6);
         if (side < 0) pool = pool.Mirrored();
         pool.Paint([&](Vector3 p, Vector3) {
+            // 0 at the shops, 1 where the light ends.
             const float away = (SideFront - std::fabs(p.x)) / reach;
             // Vary the brightness along the shops: more light comes through the panes than through doors and
             // walls.

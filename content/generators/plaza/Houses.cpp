@@ -173,6 +173,7 @@ const BuildingPlan Plans[] = {
 }  // namespace
 
 void Square::AddHouses() {
+    // The widths of the houses in metres, by name.
     std::map<std::string, float> widths{{"TeaHouse", 11.0f}};
     for (const BuildingPlan& plan : Plans) {
         widths[plan.name] = plan.width;
@@ -181,25 +182,33 @@ void Square::AddHouses() {
     AddProp(TeaHouse("TeaHouse"));
     AddProp(TownHall());
 
-    // Places houses side by side along a line, with their fronts towards the town square.
-    const auto row = [&](Vector3 from, Vector3 along, float turn, const std::vector<const char*>& names) {
+    // Places houses side by side along a line, with their fronts towards the town square. The line begins at
+    // `from` and runs in the direction `along`.
+    const auto placeRow = [&](Vector3 from, Vector3 along, float turn,
+                              const std::vector<const char*>& names) {
         for (const char* name : names) {
             const float width = widths.at(name);
             PlaceProp(name, from + along * (width / 2), turn);
+            // Houses with a shop have a separate part in front, see AddShop().
             const std::string front = std::string(name) + "Front";
             if (props.contains(front)) PlaceProp(front, from + along * (width / 2), turn);
             from += along * width;
         }
     };
-    row({-SideFront, 0, SouthFront}, {0, 0, 1}, 270, {"Books", "TeaHouse", "Lanterns", "Bakery", "Flowers"});
-    row({SideFront, 0, TerraceFront}, {0, 0, -1}, 90,
-        {"Records", "Tailor", "Noodles", "Stationer", "Clockmaker"});
-    row({-SideFront, 0, SouthFront}, {1, 0, 0}, 180, {"Inn"});
-    row({SideFront, 0, SouthFront}, {-1, 0, 0}, 180, {"CoffeeHouse"});
-    row({-SideFront, TerraceHeight, TerraceFront}, {0, 0, 1}, 270, {"FlatSage"});
-    row({SideFront, TerraceHeight, NorthFront}, {0, 0, -1}, 90, {"FlatSage"});
-    row({-11, TerraceHeight, NorthFront}, {-1, 0, 0}, 0, {"Post", "FlatCoral"});
-    row({11, TerraceHeight, NorthFront}, {1, 0, 0}, 0, {"FlatBlue", "FlatCoral"});
+
+    // In the west and in the east, then at the water.
+    placeRow({-SideFront, 0, SouthFront}, {0, 0, 1}, 270,
+             {"Books", "TeaHouse", "Lanterns", "Bakery", "Flowers"});
+    placeRow({SideFront, 0, TerraceFront}, {0, 0, -1}, 90,
+             {"Records", "Tailor", "Noodles", "Stationer", "Clockmaker"});
+    placeRow({-SideFront, 0, SouthFront}, {1, 0, 0}, 180, {"Inn"});
+    placeRow({SideFront, 0, SouthFront}, {-1, 0, 0}, 180, {"CoffeeHouse"});
+
+    // On the terrace, with the town hall in the middle.
+    placeRow({-SideFront, TerraceHeight, TerraceFront}, {0, 0, 1}, 270, {"FlatSage"});
+    placeRow({SideFront, TerraceHeight, NorthFront}, {0, 0, -1}, 90, {"FlatSage"});
+    placeRow({-11, TerraceHeight, NorthFront}, {-1, 0, 0}, 0, {"Post", "FlatCoral"});
+    placeRow({11, TerraceHeight, NorthFront}, {1, 0, 0}, 0, {"FlatBlue", "FlatCoral"});
     PlaceProp("TownHall", {0, TerraceHeight, NorthFront - 1});
 }
 

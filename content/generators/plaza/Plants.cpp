@@ -13,17 +13,20 @@ namespace content {
 
 namespace {
 
+/// A part of the foliage with the shape of an egg. Several of them form a crown or a hedge.
 struct Cushion {
     Vector3 middle, radii;
 };
 
+/// Returns the shape of the foliage: all cushions, smoothly joined.
 Field Foliage(const std::vector<Cushion>& cushions) {
     std::vector<Field> eggs;
     for (const Cushion& cushion : cushions) eggs.push_back(Ellipsoid(cushion.middle, cushion.radii));
     return SmoothUnion(0.25f, std::move(eggs));
 }
 
-/// Adds a leaf, or a small spray of leaves: two triangles with a bend along the middle.
+/// Adds a leaf, or a small spray of leaves: two triangles with a bend along the middle. It faces `front`, and
+/// its end points to `tip`. `light` is the normal of all its vertices.
 void AddLeaf(Surface& leaves, Vector3 position, Vector3 front, Vector3 tip, float size, Vector3 light,
              Colour colour) {
     const Vector3 side = Cross(tip, front).Normalised();
@@ -40,20 +43,27 @@ void AddLeaf(Surface& leaves, Vector3 position, Vector3 front, Vector3 tip, floa
 }
 
 /// Returns a point on the foliage that is far from all points in `taken`, so that leaves hardly cover each
-/// other.
+/// other. Ignores points that are too far inside the foliage: those where its field is below `deepest`.
 Vector3 FreePlace(const Field& foliage, const std::vector<Cushion>& cushions, float deepest,
                   const std::vector<Vector3>& taken, Dice& dice) {
+    // Compare several random points. `most`: squared distance from the best one to the nearest taken point.
     constexpr int Tries = 8;
     Vector3 best;
     float most = -1;
-    for (int i = 0; i < Tries;) {
+    int tries = 0;
+    while (tries < Tries) {
         const Cushion& cushion = cushions[static_cast<size_t>(dice.Next(0, cushions.size() - 0.001f))];
         const Vector3 position = cushion.middle + dice.Direction() * cushion.radii * dice.Next(0.94f, 1.05f);
-        if (foliage(position) < deepest) continue;
-        ++i;
+        const bool isTooDeep = foliage(position) < deepest;
+        if (isTooDeep) continue;
+        ++tries;
+
         float nearest = 1e9f;
         for (const Vector3& other : taken) nearest = std::min(nearest, (other - position).SquaredLength());
-        if (nearest > most) most = nearest, best = position;
+        if (nearest > most) {
+            most = nearest;
+            best = position;
+        }
     }
     return best;
 }
@@ -67,11 +77,14 @@ Surface Leaves(const Field& foliage, const std::vector<Cushion>& cushions, int c
     for (int i = 1; i <= count; ++i) {
         const Vector3 position = FreePlace(foliage, cushions, -size * 0.45f, taken, dice);
         taken.push_back(position);
+
         const float depth = foliage(position);
         const Vector3 out = NormalAt(foliage, position, 0.05f);
         const Vector3 front = (out + dice.Direction() * 0.55f).Normalised();
         const Vector3 tip = ProjectOnPlane(dice.Direction() + Vector3{0, -0.5f, 0}, front).Normalised();
         const Vector3 light = (out * 1.2f + front * 0.35f + Vector3{0, 0.25f, 0}).Normalised();
+
+        // Leaves inside the foliage and on its underside see less of the sky, which is stored in the alpha.
         Colour own = VaryColour(colour, static_cast<uint32_t>(i * 31 + count), 0.10f);
         own.a = std::clamp(0.70f + depth / size * 0.4f + 0.25f * out.y, 0.45f, 1.0f);
         AddLeaf(leaves, position, front, tip, size * dice.Next(0.8f, 1.25f), light, own);
@@ -79,7 +92,8 @@ Surface Leaves(const Field& foliage, const std::vector<Cushion>& cushions, int c
     return leaves;
 }
 
-/// Returns a solid core for the crown, which closes most of the gaps between the leaves.
+/// Returns a solid core for the crown, which closes most of the gaps between the leaves. It is smaller than
+/// the foliage by `shrink` metres.
 Surface FoliageCore(const Field& foliage, Box box, float shrink, float cell, size_t triangles,
                     Colour colour) {
     const Field heart = Grow(foliage, -shrink);
@@ -90,17 +104,15 @@ Surface FoliageCore(const Field& foliage, Box box, float shrink, float cell, siz
     return surface;
 }
 
+/// Adds a branch or the trunk. Its radius changes from `from` to `to` along the path.
 void AddBranch(Prop& tree, const std::vector<Vector3>& path, float from, float to) {
-    Surface branch = Sweep(SectionsAlong(
-                               path,
-                               [=](float t) {
-                                   const float radius = Lerp(from, to, t);
-                                   return Vector2{radius, radius};
-                               },
-                               [](Vector3) {
-                                   return Vector3{0.3f, 0, 1};
-                               }),
-                           6);
+    const auto halfSize = [=](float t) {
+        const float radius = Lerp(from, to, t);
+        return Vector2{radius, radius};
+    };
+    const auto normal = [](Vector3) { return Vector3{0.3f, 0, 1}; };
+    constexpr int Sides = 6;
+    Surface branch = Sweep(SectionsAlong(path, halfSize, normal), Sides);
     branch.coordinates.clear();
     tree.Add("Smooth", branch.Paint(Bark));
 }
@@ -110,6 +122,7 @@ void AddBranch(Prop& tree, const std::vector<Vector3>& path, float from, float t
 Prop Tree(const std::string& name, float height, uint32_t seed) {
     Dice dice(seed);
     Prop tree{name, {}};
+    // `fork`: height at which the trunk divides. `crown`: height of the crown's middle. `wide`: its radius.
     const float fork = height * 0.36f, crown = height * 0.66f, wide = height * 0.30f;
     const Vector3 lean{dice.Next(-0.12f, 0.12f), 0, dice.Next(-0.12f, 0.12f)};
     const Vector3 forkPlace = lean + Vector3{0, fork, 0};
@@ -118,6 +131,7 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
         {{0, -0.1f, 0}, lean * 0.3f + Vector3{0, fork * 0.5f, 0}, forkPlace, lean + Vector3{0, crown, 0}},
         height * 0.030f, height * 0.006f);
 
+    // One cushion in the middle of the crown, and others around it, each at the end of a branch.
     std::vector<Cushion> cushions{
         {lean + Vector3{0, crown + height * 0.10f, 0}, {wide * 0.80f, height * 0.20f, wide * 0.80f}}};
     const int arms = 7;
@@ -132,11 +146,14 @@ Prop Tree(const std::string& name, float height, uint32_t seed) {
                    Lerp(forkPlace, middle, 0.5f) + Vector3{0, height * 0.03f, 0}, middle},
                   height * 0.014f, height * 0.005f);
     }
+
     const Field foliage = Foliage(cushions);
     const Box box{{-wide * 1.8f, fork, -wide * 1.8f}, {wide * 1.8f, height * 1.1f, wide * 1.8f}};
     const Colour colour = VaryColour(Leaf, seed, 0.10f);
     tree.Add("Soft", FoliageCore(foliage, box, height * 0.012f, height * 0.040f, 160, colour));
     tree.Add("Soft", Leaves(foliage, cushions, 845, height * 0.057f, colour, dice));
+
+    // The trunk and the crown stop people. For the camera, a ball around each cushion fits the crown better.
     tree.AddBoxCollider({-0.28f, 0, -0.28f}, {0.28f, height * 0.9f, 0.28f});
     tree.colliders.push_back(
         {lean + Vector3{0, crown, 0}, Vector3::One() * (wide * 2.2f), PropCollider::Shape::Ball});
@@ -155,6 +172,8 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     Prop planter{name, {}};
     const float half = length * 0.5f, rim = 0.07f;
     const Colour stone{0.74f, 0.70f, 0.66f, 1};
+
+    // The four walls of the trough, and the earth in it.
     for (const float side : {-1.0f, 1.0f}) {
         const float z = 0.45f * side, x = half * side;
         planter.Add(
@@ -169,6 +188,7 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     planter.Add("Rough", Slab({-half + rim, 0.30f, -0.45f + rim}, {half - rim, 0.42f, 0.45f - rim}),
                 {0.30f, 0.23f, 0.18f, 1});
 
+    // The hedge, with leaves and some blossoms.
     std::vector<Cushion> cushions;
     const int count = std::max(2, static_cast<int>(length / 0.45f));
     for (int i = 0; i < count; ++i) {
@@ -184,6 +204,7 @@ Prop Planter(const std::string& name, float length, uint32_t seed) {
     const Colour blossoms[] = {{0.95f, 0.55f, 0.60f, 1}, {0.98f, 0.86f, 0.55f, 1}, {0.93f, 0.90f, 0.95f, 1}};
     planter.Add("Soft",
                 Leaves(hedge, cushions, static_cast<int>(length * 34), 0.085f, blossoms[seed % 3], dice));
+
     planter.AddBoxCollider({-half, 0, -0.45f}, {half, 0.85f, 0.45f});
     return planter;
 }

@@ -39,58 +39,71 @@ void Prop::BakeOcclusion(const std::vector<Prop*>& props, float reach, bool onGr
     std::vector<Surface*> surfaces;
     for (Prop* prop : props) {
         for (auto& [material, surface] : prop->parts) {
-            if (material != "Light" && material != "Signs" && material != "Shine")
-                surfaces.push_back(&surface);
+            // These materials are unlit, so their surfaces show no shade.
+            const bool isUnlit = material == "Light" || material == "Signs" || material == "Shine";
+            if (!isUnlit) surfaces.push_back(&surface);
         }
     }
     BakeAmbientOcclusion(surfaces, reach, onGround);
 }
 
 std::vector<Prop> Prop::SplitIntoTiles(float size) const {
+    // The corners of the triangles, by tile and material. The key of a tile is its column and its row.
     std::map<std::pair<int, int>, std::map<std::string, std::vector<uint32_t>>> tiles;
     for (const auto& [material, surface] : parts) {
         for (size_t t = 0; t < surface.triangles.size(); t += 3) {
             const uint32_t* corner = &surface.triangles[t];
+            // The middle of the triangle. Its unit is the size of a tile, so each whole number begins a tile.
             const Vector3 middle =
                 (surface.positions[corner[0]] + surface.positions[corner[1]] + surface.positions[corner[2]]) /
                 (3 * size);
-            auto& triangles = tiles[{static_cast<int>(std::floor(middle.x)),
-                                     static_cast<int>(std::floor(middle.z))}][material];
-            triangles.insert(triangles.end(), corner, corner + 3);
+            const int column = static_cast<int>(std::floor(middle.x));
+            const int row = static_cast<int>(std::floor(middle.z));
+            std::vector<uint32_t>& corners = tiles[{column, row}][material];
+            corners.insert(corners.end(), corner, corner + 3);
         }
     }
+
     std::vector<Prop> result;
-    for (const auto& [place, materials] : tiles) {
+    for (const auto& [columnAndRow, materials] : tiles) {
         Prop& tile = result.emplace_back(Prop{name + std::to_string(result.size() + 1), {}});
-        for (const auto& [material, triangles] : materials)
-            tile.parts[material] = parts.at(material).ExtractTriangles(triangles);
+        for (const auto& [material, corners] : materials)
+            tile.parts[material] = parts.at(material).ExtractTriangles(corners);
     }
     return result;
 }
 
 std::map<std::string, Surface> Prop::SeenParts() const {
+    // People can see a hanging prop from all sides.
     if (hangs) return parts;
+
     // Heights in metres. `LowestEye`: height of the eyes of people who lie on the ground. `Unjumped`: people
     // can't jump into boxes that are higher than this, so they never see the inside of such a box.
     constexpr float LowestEye = 0.4f, Unjumped = 3;
-    std::vector<const Surface*> solid, shading;
+
+    // `opaque`: surfaces that hide what is behind them. `shadowing`: those of them that also cast shadows.
+    std::vector<const Surface*> opaque, shadowing;
     for (const auto& [material, surface] : parts) {
-        if (material == "Water" || material == "Shine") continue;
-        solid.push_back(&surface);
-        if (ThrowsShadow(material)) shading.push_back(&surface);
+        const bool isTransparent = material == "Water" || material == "Shine";
+        if (isTransparent) continue;
+        opaque.push_back(&surface);
+        if (ThrowsShadow(material)) shadowing.push_back(&surface);
     }
+
+    // Boxes that neither people nor cameras can enter.
     std::vector<ClosedBox> closed;
     for (const PropCollider& box : colliders) {
-        if (box.shape == PropCollider::Shape::Box && !box.floor && !box.isForCamera &&
-            !box.isIgnoredByCamera && box.size.y > Unjumped)
+        const bool stopsPeopleAndCamera = !box.floor && !box.isForCamera && !box.isIgnoredByCamera;
+        if (box.shape == PropCollider::Shape::Box && stopsPeopleAndCamera && box.size.y > Unjumped)
             closed.push_back({box.middle - box.size * 0.5f, box.middle + box.size * 0.5f});
     }
+
     std::map<std::string, Surface> seen;
     for (const auto& [material, surface] : parts) {
         // If a triangle casts a shadow, leave it out only if triangles that also cast shadows hide it.
         // Otherwise, its shadow would be missing.
-        const bool shades = std::ranges::find(shading, &surface) != shading.end();
-        Surface part = SeenPart(surface, shades ? shading : solid, LowestEye, closed);
+        const bool castsShadow = std::ranges::find(shadowing, &surface) != shadowing.end();
+        Surface part = SeenPart(surface, castsShadow ? shadowing : opaque, LowestEye, closed);
         if (part.TriangleCount() > 0) seen.emplace(material, std::move(part));
     }
     return seen;
@@ -105,10 +118,10 @@ Colour VaryColour(Colour colour, uint32_t seed, float amount) {
 Colour ToUnlitColour(Colour colour) {
     // Undo a conversion in advance: GltfFile converts colours from sRGB to linear, and the material "Light"
     // doesn't convert them back.
-    const auto part = [](float light) {
+    const auto linearToSrgb = [](float light) {
         return light <= 0.0031308f ? light * 12.92f : 1.055f * std::pow(light, 1 / 2.4f) - 0.055f;
     };
-    return {part(colour.r), part(colour.g), part(colour.b), colour.a};
+    return {linearToSrgb(colour.r), linearToSrgb(colour.g), linearToSrgb(colour.b), colour.a};
 }
 
 }  // namespace content

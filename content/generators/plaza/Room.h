@@ -41,6 +41,11 @@ private:
         Colour colour;
     };
 
+    void AddPictures();
+    /// Multiplies the vertex colours by the light of all lamps.
+    void BakeLight();
+    void RemoveHiddenTriangles();
+
     Surface m_lit;
     Prop m_bright;
     std::vector<Bulb> m_lamps;

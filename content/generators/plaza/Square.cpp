@@ -23,18 +23,23 @@ constexpr float Unjumped = 6;
 
 Square::Square() {
     AddHouses();
+    AddBoards();
     AddStreet();
     AddTrees();
+    AddFairyLights();
     AddCafes();
     AddLakeside();
     AddCinema();
     AddStreamedProps();
     AddGround();  // after everything else, since the things on the ground shade it
+    AddStarts();
     AddPaths();
 }
 
 void Square::AddProp(Prop prop) {
-    for (Prop& part : std::exchange(prop.separateParts, {})) AddProp(std::move(part));
+    std::vector<Prop> separateParts = std::exchange(prop.separateParts, {});
+    for (Prop& part : separateParts) AddProp(std::move(part));
+
     const std::string name = prop.name;
     props.emplace(name, std::move(prop));
 }
@@ -49,6 +54,21 @@ PlaceAndTurn Square::PersonOnSeat(Vector3 position, float turn) {
     return {position + Quaternion::Euler({0, turn, 0}) * Vector3{0, 0, Away}, turn};
 }
 
+/// Adds the big screen, the sign of the coin shop, and the boards with news and posters.
+void Square::AddBoards() {
+    AddProp(BigScreenFrame());
+    PlaceProp("ShowFrame", BigScreenPlace);
+    AddProp(ShopSign());
+    AddProp(NewsBoard());
+    PlaceProp("ShopSign", SignPlace.position, SignPlace.turn);
+    PlaceProp("NewsBoard", NewsPlace.position, NewsPlace.turn);
+    AddProp(TheatrePoster());
+    PlaceProp("TheatrePoster", TheatrePosterPlace.position, TheatrePosterPlace.turn);
+    AddProp(PosterBoard());
+    PlaceProp("PosterBoard", PosterBoardPlace.position, PosterBoardPlace.turn);
+}
+
+/// Adds the fountain, the steps to the terrace, and the street furniture.
 void Square::AddStreet() {
     AddProp(Fountain());
     AddProp(FountainBowls());
@@ -61,21 +81,16 @@ void Square::AddStreet() {
     // The two photo frames aren't placed on the town square. Users can hang them up in their own rooms.
     AddProp(PhotoFrame("PhotoFrame", 1));
     AddProp(PhotoFrame("PhotoFrameTriple", 3));
-    AddProp(BigScreenFrame());
-    PlaceProp("ShowFrame", BigScreenPlace);
-    AddProp(ShopSign());
-    AddProp(NewsBoard());
-    PlaceProp("ShopSign", SignPlace.position, SignPlace.turn);
-    PlaceProp("NewsBoard", NewsPlace.position, NewsPlace.turn);
-    AddProp(TheatrePoster());
-    PlaceProp("TheatrePoster", TheatrePosterPlace.position, TheatrePosterPlace.turn);
-    AddProp(PosterBoard());
-    PlaceProp("PosterBoard", PosterBoardPlace.position, PosterBoardPlace.turn);
+
     PlaceProp("Fountain", {0, 0, FountainZ});
     PlaceProp("FountainBowls", {0, 0, FountainZ});
     PlaceProp("Stairs", {0, 0, TerraceFront - 1.6f});
+
+    // Both sides of the town square are furnished alike.
     for (const float side : {-1.0f, 1.0f}) {
         for (const float z : {-5.2f, 11.2f}) PlaceProp("StreetLamp", {8.2f * side, 0, z});
+
+        // Groups of a street lamp, a planter, and a bench on both sides of them.
         for (const float z : {-10.0f, 1.0f, 11.5f}) {
             PlaceProp("StreetLamp", {12.6f * side, 0, z});
             // People on the benches look towards the middle of the town square and have the houses behind
@@ -87,9 +102,12 @@ void Square::AddStreet() {
             }
             PlaceProp("PlanterSmall", {14.4f * side, 0, z}, 90);
         }
+
         PlaceProp("StreetLamp", {9.6f * side, 0, 20.6f});
         PlaceProp("StreetLamp", {12.6f * side, 0, -21.0f});
         PlaceProp("StreetLamp", {17.6f * side, TerraceHeight, 30.2f});
+
+        // A planter at the head of the steps, and the railing along the terrace's edge.
         PlaceProp("PlanterLong", {6.8f * side, TerraceHeight, 23.2f});
         for (int i = 0; i < 4; ++i)
             PlaceProp("Balustrade",
@@ -102,6 +120,8 @@ void Square::AddTrees() {
     AddProp(Tree("TreeA", 6.6f, 1));
     AddProp(Tree("TreeB", 5.8f, 2));
     AddProp(Tree("TreeC", 7.0f, 3));
+
+    // Vary the kind, the direction and the size, so that the trees in the rows look different.
     int number = 0;
     for (const float side : {-1.0f, 1.0f}) {
         for (const float z : {-15.0f, -5.0f, 7.0f, 16.0f}) {
@@ -109,9 +129,15 @@ void Square::AddTrees() {
             ++number;
         }
     }
+
+    // Two trees on the terrace.
     for (const float side : {-1.0f, 1.0f})
         PlaceProp("TreeB", {20.8f * side, TerraceHeight, 29.4f}, 40 * side, 0.9f);
-    // Strings of small lamps across the town square. They hang from masts on top of the street lamps.
+}
+
+/// Adds strings of small lamps across the town square. They hang from masts on top of the street lamps.
+void Square::AddFairyLights() {
+    // Height of the masts' tops.
     const float high = 4.6f;
     Prop lights = FairyLights(
         "FairyLights", {{-12.6f, high, -10}, {12.6f, high, 1}, {-12.6f, high, 11.5f}, {12.6f, high, 11.5f}},
@@ -122,8 +148,11 @@ void Square::AddTrees() {
                        {0.16f, 0.17f, 0.18f, 1});
     }
     AddProp(std::move(lights));
+
+    // A second chain of strings, which begins on the other side.
     AddProp(
         FairyLights("FairyLightsBack", {{12.6f, high, -10}, {-12.6f, high, 1}, {-12.6f, high, -10}}, 0.9f));
+
     PlaceProp("FairyLights", {});
     PlaceProp("FairyLightsBack", {});
 }
@@ -134,24 +163,29 @@ void Square::AddCafes() {
     AddProp(CafeChair());
     AddProp(Parasol("ParasolRed", {0.74f, 0.34f, 0.28f, 1}));
     AddProp(Parasol("ParasolGreen", {0.34f, 0.48f, 0.44f, 1}));
-    const auto table = [&](Vector3 position, float turn, const char* parasol) {
-        PlaceProp("CafeTable", position, turn);
-        for (int i = 0; i < 3; ++i) {
-            const float angle = turn + 120 * i;
-            const Vector3 out = Quaternion::Euler({0, angle, 0}) * Vector3{0, 0, 0.72f};
-            PlaceProp("CafeChair", position + out, angle + 180);
-            chairs.push_back(PersonOnSeat(position + out, angle + 180));
-        }
-        if (parasol) PlaceProp(parasol, position + Vector3{0.05f, 0, 0.62f});
-    };
+
     for (int i = 0; i < 3; ++i) {
-        table({-21.2f, 0, -16.0f + 3.4f * i}, 20.0f + 50 * i, i == 1 ? nullptr : "ParasolGreen");
-        table({21.0f, 0, -4.9f + 3.4f * i}, 80.0f + 35 * i, i == 1 ? nullptr : "ParasolRed");
+        // The table in the middle has no parasol.
+        const bool hasParasol = i != 1;
+        AddTable({-21.2f, 0, -16.0f + 3.4f * i}, 20.0f + 50 * i, hasParasol ? "ParasolGreen" : nullptr);
+        AddTable({21.0f, 0, -4.9f + 3.4f * i}, 80.0f + 35 * i, hasParasol ? "ParasolRed" : nullptr);
     }
 }
 
+void Square::AddTable(Vector3 position, float turn, const char* parasol) {
+    PlaceProp("CafeTable", position, turn);
+    for (int i = 0; i < 3; ++i) {
+        const float angle = turn + 120 * i;
+        const Vector3 out = Quaternion::Euler({0, angle, 0}) * Vector3{0, 0, 0.72f};
+        // The chair faces the table.
+        PlaceProp("CafeChair", position + out, angle + 180);
+        chairs.push_back(PersonOnSeat(position + out, angle + 180));
+    }
+    if (parasol) PlaceProp(parasol, position + Vector3{0.05f, 0, 0.62f});
+}
+
 void Square::AddLakeside() {
-    // The railing has a gap in the middle, where a bridge leads to the pavilion.
+    // The railing has a gap in the middle, where a bridge leads to the pavilion. `bridge` is its length.
     const float bridge = 6.4f;
     for (const float side : {-1.0f, 1.0f}) {
         for (int i = 0; i < 3; ++i) {
@@ -159,12 +193,14 @@ void Square::AddLakeside() {
             placements.back().guardHeight = Unjumped;
         }
     }
+
     AddProp(Footbridge(bridge));
     for (Prop& part : LakePavilion()) AddProp(std::move(part));
     PlaceProp("Footbridge", {0, 0, SouthFront - bridge / 2});
     const Vector3 pavilion{0, 0, SouthFront - bridge - PavilionHalf};
     PlaceProp("LakePavilion", pavilion);
     PlaceProp("PavilionRoof", pavilion);
+
     // Make the lantern a separate prop. The camera is often close to it, and should then fade only the
     // lantern, not the whole pavilion.
     Prop lantern = PaperLantern(0.34f, 0.30f, {1.0f, 0.74f, 0.44f, 1});
@@ -172,8 +208,11 @@ void Square::AddLakeside() {
     lantern.hangs = true;
     AddProp(std::move(lantern));
     PlaceProp("PavilionLantern", pavilion + Vector3{0, 2.65f, 0});
+
+    // Two places on the pavilion's eastern bench.
     for (const float z : {-0.5f, 0.6f})
         benches.push_back(PersonOnSeat(pavilion + Vector3{PavilionHalf - 0.40f, 0, z}, -90));
+
     AddProp(LakeAndHills());
     PlaceProp("LakeAndHills", {});
     // OpenLake() isn't placed on the town square. Headset users see this lake around them while they sign in.
@@ -181,13 +220,16 @@ void Square::AddLakeside() {
 }
 
 void Square::AddCinema() {
-    constexpr float Screen = 180, Watching = 180;
+    // Directions in degrees. A screen that isn't turned faces south, and a chair north. Turn both around, so
+    // that the screen faces north, and people look south at it.
+    constexpr float ScreenTurn = 180, ChairTurn = 180;
     AddProp(ScreenGate());
-    PlaceProp("ScreenGate", CinemaPlace, Screen);
+    PlaceProp("ScreenGate", CinemaPlace, ScreenTurn);
+
     AddProp(FoldingChair("FoldingChairRed", {0.72f, 0.30f, 0.24f, 1}));
     AddProp(FoldingChair("FoldingChairBlue", {0.32f, 0.46f, 0.56f, 1}));
     AddProp(FoldingChair("FoldingChairSand", {0.90f, 0.80f, 0.62f, 1}));
-    const char* chairs[] = {"FoldingChairRed", "FoldingChairSand", "FoldingChairBlue"};
+    const char* chairProps[] = {"FoldingChairRed", "FoldingChairSand", "FoldingChairBlue"};
     for (int row = 0; row < 3; ++row) {
         // Rows have alternately five and six chairs, so that people look between those in front of them.
         const int count = 5 + row % 2;
@@ -195,13 +237,14 @@ void Square::AddCinema() {
             const float across = 0.86f * (static_cast<float>(i) - 0.5f * static_cast<float>(count - 1));
             const Vector3 position = CinemaPlace + Vector3{across, 0, 5.0f + 1.45f * static_cast<float>(row)};
             // The outer chairs are turned a little towards the middle.
-            const float turn = Watching + 4 * across;
-            PlaceProp(chairs[(i + 2 * row) % 3], position, turn);
+            const float turn = ChairTurn + 4 * across;
+            PlaceProp(chairProps[(i + 2 * row) % 3], position, turn);
             // Keep people off the chairs, from which they could jump onto the roofs of the market.
             placements.back().guardHeight = Unjumped;
             cinemaChairs.push_back(PersonOnSeat(position, turn));
         }
     }
+
     // Strings of lamps run from the gate to the posts behind the last row.
     AddProp(LanternPost());
     for (const float side : {-1.0f, 1.0f}) {
@@ -216,34 +259,43 @@ void Square::AddCinema() {
 }
 
 void Square::AddStreamedProps() {
-    constexpr float Table = 0.746f, Lake = -3.2f, Near = 16, Far = 32;
+    // Heights of the tables' tops and of the lake, and distances up to which props are loaded, in metres.
+    constexpr float TableTop = 0.746f, Lake = -3.2f, Near = 16, Far = 32;
+    // Props with the lower level are loaded first.
+    constexpr int FirstLevel = 0, SecondLevel = 1;
+
     AddProp(TeaForTwo());
     for (const Placement& placement : placements) {
         if (placement.prop == "CafeTable")
             streamedProps.push_back(
-                {{"TeaForTwo", placement.position + Vector3{0, Table, 0}, placement.turn + 25}, 0, Near});
+                {{"TeaForTwo", placement.position + Vector3{0, TableTop, 0}, placement.turn + 25},
+                 FirstLevel,
+                 Near});
     }
+
+    // Flower pots beside the bridge and the shops' doors.
     for (const uint32_t seed : {1u, 2u, 3u}) AddProp(DoorPots(seed));
     uint32_t number = 0;
     for (const float side : {-1.0f, 1.0f}) {
         // People arrive near the bridge, so the pots there are loaded first.
-        streamedProps.push_back({{"DoorPots1", {2.3f * side, 0, SouthFront + 0.9f}, 180}, 0, Near});
+        streamedProps.push_back({{"DoorPots1", {2.3f * side, 0, SouthFront + 0.9f}, 180}, FirstLevel, Near});
         for (const float z : {-19.5f, -9.6f, 1.4f, 12.6f}) {
-            streamedProps.push_back({{"DoorPots" + std::to_string(1 + number++ % 3),
-                                      {(SideFront - 0.45f) * side, 0, z},
-                                      90 * side},
-                                     1,
-                                     Near});
+            const std::string pots = "DoorPots" + std::to_string(1 + number % 3);
+            ++number;
+            streamedProps.push_back(
+                {{pots, {(SideFront - 0.45f) * side, 0, z}, 90 * side}, SecondLevel, Near});
         }
     }
+
     AddProp(RowingBoat("RowingBoatRed", {0.72f, 0.27f, 0.22f, 1}));
     AddProp(RowingBoat("RowingBoatBlue", {0.30f, 0.46f, 0.56f, 1}));
-    streamedProps.push_back({{"RowingBoatRed", {-8.2f, Lake, SouthFront - 8.4f}, 62}, 1, Far});
-    streamedProps.push_back({{"RowingBoatBlue", {-10.4f, Lake, SouthFront - 10.6f}, 86}, 1, Far});
-    streamedProps.push_back({{"RowingBoatBlue", {8.4f, Lake, SouthFront - 8.8f}, 284}, 1, Far});
+    streamedProps.push_back({{"RowingBoatRed", {-8.2f, Lake, SouthFront - 8.4f}, 62}, SecondLevel, Far});
+    streamedProps.push_back({{"RowingBoatBlue", {-10.4f, Lake, SouthFront - 10.6f}, 86}, SecondLevel, Far});
+    streamedProps.push_back({{"RowingBoatBlue", {8.4f, Lake, SouthFront - 8.8f}, 284}, SecondLevel, Far});
 }
 
 void Square::AddGround() {
+    // The things that stand on the paving and shade it.
     std::vector<Surface> around;
     for (const Placement& placement : placements) {
         if (placement.prop == "LakeAndHills") continue;
@@ -252,17 +304,21 @@ void Square::AddGround() {
                 around.push_back(Surface(surface).Transform(placement.ToMatrix()));
         }
     }
+
     AddProp(ShopLight());
     PlaceProp("ShopLight", {});
+
     for (const Prop& tile : Ground(around).SplitIntoTiles(8.5f)) {
         ground.push_back(tile.name);
         AddProp(tile);
     }
-    const auto floor = [&](Vector3 low, Vector3 high) {
+
+    // The colliders on which people walk: the town square, and the terrace in the north.
+    const auto addFloor = [&](Vector3 low, Vector3 high) {
         floors.push_back({.middle = (low + high) * 0.5f, .size = high - low, .floor = true});
     };
-    floor({-SideFront - 1, -1, SouthFront - 1}, {SideFront + 1, 0, TerraceFront + 1});
-    floor({-SideFront - 1, -1, TerraceFront}, {SideFront + 1, TerraceHeight, NorthFront + 1});
+    addFloor({-SideFront - 1, -1, SouthFront - 1}, {SideFront + 1, 0, TerraceFront + 1});
+    addFloor({-SideFront - 1, -1, TerraceFront}, {SideFront + 1, TerraceHeight, NorthFront + 1});
 }
 
 }  // namespace content

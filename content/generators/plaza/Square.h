@@ -71,10 +71,15 @@ struct Square {
 private:
     void AddHouses();
     void AddGround();
+    void AddStarts();
     void AddPaths();
+    void AddBoards();
     void AddStreet();
     void AddTrees();
+    void AddFairyLights();
     void AddCafes();
+    /// Adds a café table with three chairs. `parasol` is the name of its parasol, or null if it has none.
+    void AddTable(Vector3 position, float turn, const char* parasol);
     void AddLakeside();
     void AddCinema();
     void AddStreamedProps();

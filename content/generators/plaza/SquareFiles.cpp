@@ -66,7 +66,9 @@ JsonData ModelObject(const std::string& prop) {
     return object;
 }
 
+/// Returns an object with a sloping collider, on which people can walk.
 JsonData Slope(PropCollider collider) {
+    // The object itself has the position and the rotation. Its collider is in its middle.
     JsonData slope = MakeObject("Slope", collider.middle, collider.euler);
     slope["layer"] = "Ground";
     collider.middle = {};
@@ -74,53 +76,87 @@ JsonData Slope(PropCollider collider) {
     return slope;
 }
 
+/// The scene objects of one prop. Each has the colliders of one kind.
+struct PropLayers {
+    /// Has the model, and the colliders that stop people.
+    JsonData model;
+    /// Colliders that only the camera hits.
+    JsonData hanging;
+    /// Colliders that the camera ignores.
+    JsonData unseen;
+    /// Level floors.
+    JsonData floor;
+};
+
+/// Adds a collider to the object for its kind. Boxes onto which people can jump are also floors, so that
+/// people can stand on them.
+void AddPropCollider(PropLayers& layers, PropCollider collider, const Placement& placement) {
+    const bool isSlope = collider.euler.SquaredLength() > 0;
+    if (isSlope) {
+        layers.model["children"].Add(Slope(collider));
+        return;
+    }
+
+    constexpr float Jump = 2.4f;
+    const float foot = collider.middle.y - collider.size.y / 2, top = foot + collider.size.y;
+    const bool canJumpOnto = collider.shape == PropCollider::Shape::Box && top < Jump &&
+                             placement.guardHeight == 0 && !collider.isForCamera;
+    if (collider.floor || canJumpOnto) AddCollider(layers.floor, collider);
+    if (collider.floor) return;
+
+    const bool isUnseen = collider.isIgnoredByCamera || placement.position.y + top <= PropCollider::LooksOver;
+    if (collider.isForCamera)
+        AddCollider(layers.hanging, collider);
+    else if (isUnseen)
+        AddCollider(layers.unseen, collider);
+    else
+        AddCollider(layers.model, collider);
+
+    // Add an invisible wall on top, from the collider up to the guard height.
+    const bool needsGuard = top < placement.guardHeight;
+    if (needsGuard) {
+        collider.middle.y = (top + placement.guardHeight) / 2;
+        collider.size.y = placement.guardHeight - top;
+        AddCollider(layers.unseen, collider);
+    }
+}
+
+/// Returns whether AddPropCollider() has added a collider to the object.
+bool HasColliders(const JsonData& object) { return object.GetValue("components") != nullptr; }
+
 /// Returns a prop as a hierarchy of scene objects.
 ///
 /// One object has the model, and the colliders that stop people. The other colliders need another layer or
 /// tag, so they are on parents of this object: colliders that only the camera hits, colliders that the camera
 /// ignores, and level floors. When the camera hits a collider, it fades that object and all its children. So
 /// the model always fades.
-///
-/// Boxes onto which people can jump are also floors, so that people can stand on them.
 JsonData PropObject(const Prop& prop, const Placement& placement) {
-    constexpr float Jump = 2.4f;
-    JsonData thing = ModelObject(prop.name), hanging = MakeObject(prop.name), unseen = MakeObject(prop.name),
-             floor = MakeObject(prop.name);
-    thing["tag"] = "Transparent";
-    hanging["layer"] = "RaycastTransparent";
-    unseen["tag"] = "NoCheckCameraCollision";
-    floor["layer"] = "Ground";
-    for (PropCollider collider : prop.colliders) {
-        if (collider.euler.SquaredLength() > 0) {
-            thing["children"].Add(Slope(collider));
-            continue;
-        }
-        const float foot = collider.middle.y - collider.size.y / 2, top = foot + collider.size.y;
-        const bool low = collider.shape == PropCollider::Shape::Box && top < Jump &&
-                         placement.guardHeight == 0 && !collider.isForCamera;
-        if (collider.floor || low) AddCollider(floor, collider);
-        if (collider.floor) continue;
-        const bool isUnseen =
-            collider.isIgnoredByCamera || placement.position.y + top <= PropCollider::LooksOver;
-        AddCollider(collider.isForCamera ? hanging : isUnseen ? unseen : thing, collider);
-        if (top >= placement.guardHeight) continue;
-        collider.middle.y = (top + placement.guardHeight) / 2;
-        collider.size.y = placement.guardHeight - top;
-        AddCollider(unseen, collider);
+    PropLayers layers{ModelObject(prop.name), MakeObject(prop.name), MakeObject(prop.name),
+                      MakeObject(prop.name)};
+    layers.model["tag"] = "Transparent";
+    layers.hanging["layer"] = "RaycastTransparent";
+    layers.unseen["tag"] = "NoCheckCameraCollision";
+    layers.floor["layer"] = "Ground";
+
+    for (const PropCollider& collider : prop.colliders) AddPropCollider(layers, collider, placement);
+    for (const LampLight& lamp : prop.lamps) layers.model["children"].Add(LampObject(lamp));
+    for (JsonData* stopsPeople : {&layers.model, &layers.unseen}) {
+        if (HasColliders(*stopsPeople)) (*stopsPeople)["layer"] = "Wall";
     }
-    for (const LampLight& lamp : prop.lamps) thing["children"].Add(LampObject(lamp));
-    for (JsonData* stops : {&thing, &unseen}) {
-        if (stops->GetValue("components")) (*stops)["layer"] = "Wall";
+
+    // Put the model into the first of the other objects that has colliders, the result into the next, and so
+    // on.
+    JsonData outermost = std::move(layers.model);
+    for (JsonData* parent : {&layers.hanging, &layers.unseen, &layers.floor}) {
+        if (!HasColliders(*parent)) continue;
+        (*parent)["children"].Add(std::move(outermost));
+        outermost = std::move(*parent);
     }
-    for (JsonData* around : {&hanging, &unseen, &floor}) {
-        if (!around->GetValue("components")) continue;
-        (*around)["children"].Add(std::move(thing));
-        thing = std::move(*around);
-    }
-    if (placement.position.SquaredLength() > 0) thing["position"] = ToJson(placement.position);
-    if (placement.turn != 0) thing["euler"] = ToJson(Vector3{0, placement.turn, 0});
-    if (placement.scale != 1) thing["scale"] = ToJson(Vector3::One() * placement.scale);
-    return thing;
+
+    if (placement.position.SquaredLength() > 0) outermost["position"] = ToJson(placement.position);
+    if (placement.turn != 0) outermost["euler"] = ToJson(Vector3{0, placement.turn, 0});
+    if (placement.scale != 1) outermost["scale"] = ToJson(Vector3::One() * placement.scale);
+    return outermost;
 }
 
 JsonData PropObjects(const Square& square) {
@@ -157,6 +193,7 @@ JsonData StreamedObjects(const Square& square) {
 /// Returns people who always sit at the café tables, by the lake and in the cinema.
 JsonData SittingPeople(const Square& square, outside::looks::LookGenerator& looks) {
     JsonData group = MakeObject("Locals");
+    // Two seats at a café table, two in the cinema, and two in the pavilion.
     const PlaceAndTurn* const seats[] = {&square.chairs[3],       &square.chairs[4],
                                          &square.cinemaChairs[1], &square.cinemaChairs[2],
                                          &square.benches[12],     &square.benches[13]};
@@ -164,8 +201,9 @@ JsonData SittingPeople(const Square& square, outside::looks::LookGenerator& look
     // square, so that no two people look the same.
     uint64_t number = 2000;
     for (const PlaceAndTurn* seat : seats) {
+        const bool isWoman = number % 2 == 0;
         JsonData object = MakeObject("Local", seat->position, {0, seat->turn, 0});
-        object["components"].Add(FigureComponent(looks.MakePerson(number, number % 2 == 0), "sit_down_2"));
+        object["components"].Add(FigureComponent(looks.MakePerson(number, isWoman), "sit_down_2"));
         ++number;
         group["children"].Add(std::move(object));
     }
@@ -194,6 +232,7 @@ JsonData BoardTexts(const Square& square) {
         JsonData board = MakeObject(name),
                  letters = MakeObject("Letters", place.position, {0, place.turn, 0});
         board["template"] = AssetReference(std::string("Plaza/") + name + ".prefab");
+
         // Give the letters a collider that the camera hits, so that they fade together with their board. This
         // collider reaches down to the ground, so put it on a parent of the letters' template: the template
         // itself reacts to taps, and would then also react to those below the board.
@@ -206,6 +245,7 @@ JsonData BoardTexts(const Square& square) {
         box["isTrigger"] = true;
         box["center"] = ToJson(wall.middle);
         box["size"] = ToJson(Vector3{wall.size.x, wall.size.y, wall.size.z - 0.04f});
+
         letters["children"].Add(std::move(board));
         group["children"].Add(std::move(letters));
     }
@@ -215,6 +255,7 @@ JsonData BoardTexts(const Square& square) {
 /// Returns the sounds that users hear on the town square, each at its place.
 JsonData Sounds() {
     JsonData group = MakeObject("Sounds");
+    // Each row: name, position, distance with full volume, radius of the source, volume.
     for (const PlacedSound& sound : {PlacedSound{"Fountain", {0, 1, FountainZ}, 5, 1.5f, 0.45f},
                                      {"Market", {0, 1.4f, -8.3f}, 5, 4, 0.6f},
                                      {"Cafe", {-21.2f, 1, -12.6f}, 4, 2, 0.8f},
@@ -258,6 +299,7 @@ JsonData Places(const Square& square) {
         {Woman, {{-2.6f, 0, -11.2f}, 262}}, {Man, {{-2.5f, 0, -7.9f}, 282}},  {Woman, {{2.6f, 0, -8.9f}, 84}},
         {Man, {{2.5f, 0, -5.4f}, 96}},      {Woman, {{2.4f, 0, -4.5f}, 110}}, {Man, {{-2.0f, 0, 12.2f}, 12}},
         {Woman, {{1.3f, 0, 12.6f}, 348}},   {Man, {{-1.1f, 0, 12.7f}, 5}}};
+
     JsonData places;
     places["scene"] = "Plaza";
     for (const PlaceAndTurn& start : square.starts) places["starts"].Add(ToJson(start));
@@ -266,12 +308,14 @@ JsonData Places(const Square& square) {
         entry["woman"] = isWoman;
         places["standing"].Add(std::move(entry));
     }
+
     for (const Vector3& position : square.pathNetwork.places) places["places"].Add(ToJson(position));
     for (const PathNetwork::Path& segment : square.pathNetwork.paths) {
         JsonData path = JsonData::Array();
         path.Add(segment.from);
         path.Add(segment.to);
-        if (std::min(segment.left, segment.right) < PathNetwork::Room) {
+        const bool isNarrow = std::min(segment.left, segment.right) < PathNetwork::Room;
+        if (isNarrow) {
             path.Add(segment.left);
             path.Add(segment.right);
         }

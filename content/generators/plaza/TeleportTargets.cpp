@@ -44,26 +44,18 @@ public:
     /// Keeps only the squares that people can reach on foot from `start`, with some room around them. Marks
     /// all others as taken.
     void KeepReachable(Vector3 start) {
-        std::vector<bool> free(m_taken.size(), false);
-        const int reach = static_cast<int>(std::ceil(Room / Size));
-        const auto isFree = [&](int x, int z) {
-            for (int dx = -reach; dx <= reach; ++dx) {
-                for (int dz = -reach; dz <= reach; ++dz) {
-                    if (std::hypot(dx, dz) * Size <= Room && IsTaken(x + dx, z + dz)) return false;
-                }
-            }
-            return true;
-        };
-        std::vector<std::pair<int, int>> open{{Column(start.x), Row(start.z)}};
-        while (!open.empty()) {
-            const auto [x, z] = open.back();
-            open.pop_back();
-            if (!IsInside(x, z) || free[IndexAt(x, z)] || !isFree(x, z)) continue;
-            free[IndexAt(x, z)] = true;
+        std::vector<bool> reached(m_taken.size(), false);
+        // Go from each reached square to its four neighbours.
+        std::vector<std::pair<int, int>> toVisit{{Column(start.x), Row(start.z)}};
+        while (!toVisit.empty()) {
+            const auto [x, z] = toVisit.back();
+            toVisit.pop_back();
+            if (!IsInside(x, z) || reached[IndexAt(x, z)] || !HasRoomAround(x, z)) continue;
+            reached[IndexAt(x, z)] = true;
             for (const auto& [dx, dz] : {std::pair(1, 0), {-1, 0}, {0, 1}, {0, -1}})
-                open.emplace_back(x + dx, z + dz);
+                toVisit.emplace_back(x + dx, z + dz);
         }
-        for (size_t i = 0; i < free.size(); ++i) m_taken[i] = !free[i];
+        for (size_t i = 0; i < reached.size(); ++i) m_taken[i] = !reached[i];
     }
 
     /// Returns the free squares, combined into few rectangles, and marks them as taken.
@@ -72,15 +64,12 @@ public:
         for (int z = 0; z < m_rows; ++z) {
             for (int x = 0; x < m_columns; ++x) {
                 if (IsTaken(x, z)) continue;
+                // Extend the rectangle to the right as far as possible, then by all rows that are free over
+                // its whole width.
                 int right = x, top = z + 1;
                 while (right < m_columns && !IsTaken(right, z)) ++right;
-                const auto rowFree = [&](int row) {
-                    for (int i = x; i < right; ++i) {
-                        if (IsTaken(i, row)) return false;
-                    }
-                    return true;
-                };
-                while (top < m_rows && rowFree(top)) ++top;
+                while (top < m_rows && IsRowFree(top, x, right)) ++top;
+
                 for (int row = z; row < top; ++row) {
                     for (int i = x; i < right; ++i) m_taken[IndexAt(i, row)] = true;
                 }
@@ -91,37 +80,73 @@ public:
     }
 
 private:
+    /// Edge length of a square, and free space that a person needs on all sides, in metres.
     static constexpr float Size = 0.25f, Room = 0.3f;
     /// Heights above the floor, in metres. People step over things that are lower than `Step`, and walk below
     /// things that are higher than `Head`.
     static constexpr float Step = 0.06f, Head = 2.0f;
 
+    /// Marks the squares below a triangle as taken.
     void MarkTaken(Vector3 a, Vector3 b, Vector3 c) {
         const auto [lowX, highX] = std::minmax({a.x, b.x, c.x});
         const auto [lowY, highY] = std::minmax({a.y, b.y, c.y});
         const auto [lowZ, highZ] = std::minmax({a.z, b.z, c.z});
-        if (highY < m_low.y + Step || lowY > m_low.y + Head) return;
+        const bool canPass = highY < m_low.y + Step || lowY > m_low.y + Head;
+        if (canPass) return;
+
+        // The squares that the triangle can touch.
         const int left = std::max(Column(lowX), 0), right = std::min(Column(highX), m_columns - 1);
         const int near = std::max(Row(lowZ), 0), far = std::min(Row(highZ), m_rows - 1);
-        if (left > right || near > far) return;
-        if (left == right && near == far) {
+        const bool isOutside = left > right || near > far;
+        if (isOutside) return;
+        const bool isOneSquare = left == right && near == far;
+        if (isOneSquare) {
             m_taken[IndexAt(left, near)] = true;
             return;
         }
-        // Divide the triangle across its longest side, and handle both halves.
+
+        // A small triangle on the border between squares takes those in which its corners are.
         const float ab = Distance(a, b), bc = Distance(b, c), ca = Distance(c, a);
-        if (std::max({ab, bc, ca}) < Size / 2) {
+        const bool isSmall = std::max({ab, bc, ca}) < Size / 2;
+        if (isSmall) {
             for (const Vector3& corner : {a, b, c}) {
                 if (IsInside(Column(corner.x), Row(corner.z)))
                     m_taken[IndexAt(Column(corner.x), Row(corner.z))] = true;
             }
             return;
         }
-        if (bc > ab && bc >= ca) return MarkTaken(b, c, a);
-        if (ca > ab) return MarkTaken(c, a, b);
-        const Vector3 middle = (a + b) / 2;
-        MarkTaken(a, middle, c);
-        MarkTaken(middle, b, c);
+
+        // Divide the triangle across its longest side, and handle both halves. If that side isn't the one
+        // from `a` to `b`, start again with the corners in another order.
+        if (bc > ab && bc >= ca) {
+            MarkTaken(b, c, a);
+        } else if (ca > ab) {
+            MarkTaken(c, a, b);
+        } else {
+            const Vector3 middle = (a + b) / 2;
+            MarkTaken(a, middle, c);
+            MarkTaken(middle, b, c);
+        }
+    }
+
+    /// Returns whether a person can stand in the square without touching anything.
+    bool HasRoomAround(int x, int z) const {
+        const int reach = static_cast<int>(std::ceil(Room / Size));
+        for (int dx = -reach; dx <= reach; ++dx) {
+            for (int dz = -reach; dz <= reach; ++dz) {
+                const bool isNear = std::hypot(dx, dz) * Size <= Room;
+                if (isNear && IsTaken(x + dx, z + dz)) return false;
+            }
+        }
+        return true;
+    }
+
+    /// Returns whether the squares of a row are free, from column `left` up to, but not including, `right`.
+    bool IsRowFree(int row, int left, int right) const {
+        for (int column = left; column < right; ++column) {
+            if (IsTaken(column, row)) return false;
+        }
+        return true;
     }
 
     int Column(float x) const { return static_cast<int>(std::floor((x - m_low.x) / Size)); }
@@ -131,6 +156,7 @@ private:
     }
     bool IsInside(int x, int z) const { return x >= 0 && z >= 0 && x < m_columns && z < m_rows; }
     size_t IndexAt(int x, int z) const { return static_cast<size_t>(z * m_columns + x); }
+    /// Squares outside the floor count as taken.
     bool IsTaken(int x, int z) const { return !IsInside(x, z) || m_taken[IndexAt(x, z)]; }
 
     Vector3 m_low;
@@ -163,19 +189,25 @@ Surface ColliderSurface(const PropCollider& collider) {
     return Lathe({{half.x, 0}, {half.x, collider.size.y}}, 12).Move(foot);
 }
 
-void MarkObstacles(Floor& floor, const Square& square) {
-    const auto block = [&](const Prop& prop, const Matrix& place) {
-        for (const auto& [material, surface] : prop.parts) floor.MarkTaken(surface, place);
-        for (const PropCollider& collider : prop.colliders) {
-            if (!collider.floor && !collider.isForCamera) floor.MarkTaken(ColliderSurface(collider), place);
-        }
-    };
-    for (const Placement& placement : square.placements) {
-        if (placement.prop != "LakeAndHills") block(square.props.at(placement.prop), placement.ToMatrix());
+/// Marks the squares as taken in which a prop stands.
+void MarkObstacle(Floor& floor, const Prop& prop, const Matrix& place) {
+    for (const auto& [material, surface] : prop.parts) floor.MarkTaken(surface, place);
+    for (const PropCollider& collider : prop.colliders) {
+        const bool stopsPeople = !collider.floor && !collider.isForCamera;
+        if (stopsPeople) floor.MarkTaken(ColliderSurface(collider), place);
     }
-    for (const StreamedProp& streamedProp : square.streamedProps)
-        block(square.props.at(streamedProp.placement.prop), streamedProp.placement.ToMatrix());
-    for (const auto& [prop, place] : MarketProps()) block(prop, place);
+}
+
+void MarkObstacles(Floor& floor, const Square& square) {
+    for (const Placement& placement : square.placements) {
+        if (placement.prop != "LakeAndHills")
+            MarkObstacle(floor, square.props.at(placement.prop), placement.ToMatrix());
+    }
+    for (const StreamedProp& streamedProp : square.streamedProps) {
+        const Placement& placement = streamedProp.placement;
+        MarkObstacle(floor, square.props.at(placement.prop), placement.ToMatrix());
+    }
+    for (const auto& [prop, place] : MarketProps()) MarkObstacle(floor, prop, place);
 }
 
 // ---- The template with the targets
@@ -202,6 +234,7 @@ JsonData TeleportArea(const char* name, Floor floor, const std::string& assets) 
         AddBoxCollider(area, low - Vector3{0, Thick, 0}, high + up);
         shown.Append(Panel(low + up * 2, {0, 0, size.z}, {size.x, 0, 0}));
     }
+
     const std::string model = "Models/Teleport/" + std::string(name) + ".glb";
     GltfFile::SaveMesh({{"TeleportAreaVisible", shown}}, name, assets + "/" + model);
     JsonData look = MakeObject("Look");
@@ -234,14 +267,17 @@ JsonData TeleportPoint(const char* name, const char* title, Vector3 position, bo
 }
 
 void AddWalls(JsonData& children) {
-    constexpr float Before = 0.03f, High = 9, Lake = 14;
+    // `Before`: distance by which the walls stand in front of the houses. `High`: their height. `Lake`: half
+    // the width of the gap between the southern houses. `Hall`: half the width of the town hall.
+    constexpr float Before = 0.03f, High = 9, Lake = 14, Hall = 11;
     for (const float side : {-1.0f, 1.0f}) {
+        // Returns the range of x on this side, the smaller value first.
         const auto across = [&](float from, float to) { return std::minmax({from * side, to * side}); };
         const auto [front, back] = across(SideFront - Before, SideFront);
         children.Add(TeleportWall("SideHouses", {front, 0, SouthFront}, {back, High, NorthFront}));
         const auto [inner, outer] = across(Lake, SideFront);
         children.Add(TeleportWall("LakeHouses", {inner, 0, SouthFront}, {outer, High, SouthFront + Before}));
-        const auto [near, far] = across(11, SideFront);
+        const auto [near, far] = across(Hall, SideFront);
         children.Add(TeleportWall("TerraceHouses", {near, TerraceHeight, NorthFront - Before},
                                   {far, High, NorthFront}));
     }
@@ -266,7 +302,8 @@ void WriteTeleportTargets(const Square& square, const std::string& assets) {
     children.Add(TeleportPoint("Cinema", "影院", {CinemaPlace.x, 0, CinemaPlace.z + 9.6f}));
     children.Add(TeleportPoint("Lake", "湖边", {0, 0, SouthFront + 2.2f}));
     // The town hall's middle door, behind the arches.
-    JsonData door = TeleportPoint("TownHall", "市政厅", {0, TerraceHeight, NorthFront + 0.3f}, true);
+    JsonData door =
+        TeleportPoint("TownHall", "市政厅", {0, TerraceHeight, NorthFront + 0.3f}, /*locked=*/true);
     AddBoxCollider(door, {-0.95f, 0, -0.4f}, {0.95f, 2.95f, 0.75f});
     children.Add(std::move(door));
 

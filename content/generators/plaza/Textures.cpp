@@ -51,39 +51,51 @@ float DiscMask(float x, float y, float middleX, float middleY, float radius) {
 /// Returns the colour at a point of a lit window: a lamp, curtains in folds, and dark shapes in front of the
 /// light.
 Colour LitRoom(const InWindow& at) {
-    const auto dice = [&](uint32_t n) { return Random(static_cast<uint32_t>(at.window) * 71 + n); };
+    // Returns the random number `n` of this window, from 0 to 1.
+    const auto random = [&](uint32_t n) { return Random(static_cast<uint32_t>(at.window) * 71 + n); };
+
     // Some lamps are yellow, some nearly white, and behind one window somebody watches a film.
-    const bool film = at.window == 5;
-    const Colour lamp = film ? Colour{0.62f, 0.78f, 1.0f, 1}
-                             : Lerp(Colour{1.0f, 0.78f, 0.46f, 1}, Colour{1.0f, 0.92f, 0.74f, 1}, dice(9));
-    const Colour wall = film ? Colour{0.20f, 0.26f, 0.42f, 1}
-                             : Lerp(Colour{0.62f, 0.34f, 0.16f, 1}, Colour{0.66f, 0.46f, 0.28f, 1}, dice(10));
-    const float lampX = 0.3f + 0.4f * dice(1), lampY = 0.58f + 0.2f * dice(2);
+    const bool hasFilm = at.window == 5;
+    const Colour lamp = hasFilm
+                            ? Colour{0.62f, 0.78f, 1.0f, 1}
+                            : Lerp(Colour{1.0f, 0.78f, 0.46f, 1}, Colour{1.0f, 0.92f, 0.74f, 1}, random(9));
+    const Colour wall =
+        hasFilm ? Colour{0.20f, 0.26f, 0.42f, 1}
+                : Lerp(Colour{0.62f, 0.34f, 0.16f, 1}, Colour{0.66f, 0.46f, 0.28f, 1}, random(10));
+
+    // The light on the wall gets weaker with the distance from the lamp.
+    const float lampX = 0.3f + 0.4f * random(1), lampY = 0.58f + 0.2f * random(2);
     const float away = (at.x - lampX) * (at.x - lampX) + (at.y - lampY) * (at.y - lampY) * 0.7f;
     Colour light = Lerp(wall, lamp, std::exp(-5 * away));
-    if (!film) light = Lerp(light, {1, 0.97f, 0.85f, 1}, DiscMask(at.x, at.y, lampX, lampY, 0.07f));
-    // A picture on the wall, a shelf or the back of a chair, and on the sill a plant or a cat.
-    const float left = 0.12f + 0.5f * dice(3),
+    if (!hasFilm) light = Lerp(light, {1, 0.97f, 0.85f, 1}, DiscMask(at.x, at.y, lampX, lampY, 0.07f));
+
+    // Some rooms have a picture on the wall.
+    const bool hasPicture = random(4) > 0.4f;
+    const float left = 0.12f + 0.5f * random(3),
                 picture = RectangleMask(at.x, at.y, 0.62f - left * 0.4f, 0.80f - left * 0.4f, 0.60f, 0.78f);
-    light = Lerp(light, light * 0.62f, picture * (dice(4) > 0.4f));
-    const float shelf = RectangleMask(at.x, at.y, left, left + 0.26f, -0.1f, 0.30f + 0.2f * dice(4));
+    light = Lerp(light, light * 0.62f, picture * hasPicture);
+
+    // The dark shapes: a shelf or the back of a chair, and on the sill a plant or a cat.
+    const bool hasShelf = random(7) > 0.3f, hasPlant = random(5) > 0.5f, hasCat = at.window == 2;
+    const float shelf = RectangleMask(at.x, at.y, left, left + 0.26f, -0.1f, 0.30f + 0.2f * random(4));
     const float pot = std::max(RectangleMask(at.x, at.y, 0.58f, 0.70f, -0.1f, 0.13f),
                                DiscMask(at.x, at.y, 0.64f, 0.24f, 0.13f));
     const float ear =
         std::max(DiscMask(at.x, at.y, 0.315f, 0.275f, 0.03f), DiscMask(at.x, at.y, 0.385f, 0.275f, 0.03f));
     const float cat = std::max(
         {DiscMask(at.x, at.y, 0.35f, 0.06f, 0.11f), DiscMask(at.x, at.y, 0.35f, 0.21f, 0.065f), ear});
-    const float before = std::max({shelf * (dice(7) > 0.3f), pot * (dice(5) > 0.5f), cat * (at.window == 2)});
+    const float before = std::max({shelf * hasShelf, pot * hasPlant, cat * hasCat});
     light = Lerp(light, light * 0.3f, before);
+
     // Curtains, which are open more or less wide.
     const Colour cloths[] = {{0.86f, 0.52f, 0.30f, 1},
                              {0.94f, 0.80f, 0.58f, 1},
                              {0.72f, 0.34f, 0.26f, 1},
                              {0.66f, 0.62f, 0.42f, 1}};
-    const float open = 0.14f + 0.20f * dice(6) + 0.05f * std::sin(at.y * 5);
+    const float open = 0.14f + 0.20f * random(6) + 0.05f * std::sin(at.y * 5);
     const float folds = 0.78f + 0.22f * std::sin(at.x * 95);
     const float curtain = 1 - SmoothStep(open - 0.02f, open + 0.02f, std::min(at.x, 1 - at.x));
-    return Lerp(light, cloths[static_cast<size_t>(dice(8) * 3.99f)] * folds * (film ? 0.5f : 1),
+    return Lerp(light, cloths[static_cast<size_t>(random(8) * 3.99f)] * folds * (hasFilm ? 0.5f : 1),
                 curtain * 0.85f);
 }
 
@@ -101,35 +113,46 @@ InStone LocateStone(float x, float y, float size, float high, float wide, float 
     const int row = static_cast<int>(std::floor(y / high));
     const auto seed = static_cast<uint32_t>(row * 61 + static_cast<int>(size * 10));
     const int count = std::max(1, static_cast<int>(std::lround(size / wide)));
+    // The texture repeats, so the joint `number` is the same as the joint `number + count`.
+    const auto wrap = [&](int number) { return (number % count + count) % count; };
     // The joints are shifted at random from their regular positions.
     const auto joint = [&](int number) {
-        const int own = (number % count + count) % count;
+        const int own = wrap(number);
         return wide * (static_cast<float>(number) +
                        spread * (Random(seed * 131 + static_cast<uint32_t>(own)) - 0.5f));
     };
+
+    // Each row begins at another position. Find the stone at its regular position first. If the joint beside
+    // it is shifted past the point, the point is in the next stone.
     const float shifted = x + wide * (0.5f * (row % 2) + 0.3f * Random(seed));
     int column = static_cast<int>(std::floor(shifted / wide));
     if (shifted < joint(column)) --column;
     if (shifted >= joint(column + 1)) ++column;
+
     const float inY = y - row * high;
     const float edge = std::min({shifted - joint(column), joint(column + 1) - shifted, inY, high - inY});
-    return {edge, seed * 977 + static_cast<uint32_t>((column % count + count) % count)};
+    return {edge, seed * 977 + static_cast<uint32_t>(wrap(column))};
 }
 
 /// Returns the colour of worn stones with fine joints. It is light grey, so that vertex colours can tint it.
+/// `joint`: half the width of a joint, in metres. The larger `spread` is, the more the stones' shades differ.
 Colour StoneColour(const InStone& at, float joint, float u, float v, float spread) {
+    // Each stone has its own shade.
     const float shade = 1 - spread * 0.5f + spread * Random(at.stone),
                 warm = (Random(at.stone + 3) - 0.5f) * spread * 0.3f;
+
     // Add a fine grain of waves and noise, which continues without a seam where the texture repeats.
     const float grain =
         0.018f * std::sin(6.2831853f * (7 * u + 3 * std::sin(6.2831853f * 2 * v))) *
             std::sin(6.2831853f * (5 * v + 2 * std::sin(6.2831853f * 3 * u))) +
         0.030f * (Random(static_cast<uint32_t>(u * 1024) * 7919 + static_cast<uint32_t>(v * 1024) * 104729) -
                   0.5f);
+
     // Make the edges of the stones look rounded. Towards the joint, they first get a little brighter, then
     // dark.
     const float worn = 0.70f + 0.30f * SmoothStep(joint * 0.4f, joint * 1.6f, at.edge) +
                        0.03f * Falloff(at.edge - joint * 2.4f, joint * 1.6f);
+
     const float light = (0.86f * shade + grain) * worn;
     return {light * (1 + warm), light, light * (1 - warm), 1};
 }
@@ -150,11 +173,17 @@ Colour WindowLight(float u, float v) {
 }
 
 Colour Paving(float u, float v) {
-    return StoneColour(LocateStone(u * 4.8f, v * 4.8f, 4.8f, 0.40f, 0.60f, 0.45f), 0.008f, u, v, 0.14f);
+    constexpr float Size = 4.8f;
+    const InStone at =
+        LocateStone(u * Size, v * Size, Size, /*high=*/0.40f, /*wide=*/0.60f, /*spread=*/0.45f);
+    return StoneColour(at, /*joint=*/0.008f, u, v, /*spread=*/0.14f);
 }
 
 Colour Cobbles(float u, float v) {
-    return StoneColour(LocateStone(u * 2.4f, v * 2.4f, 2.4f, 0.12f, 0.15f, 0.25f), 0.009f, u, v, 0.24f);
+    constexpr float Size = 2.4f;
+    const InStone at =
+        LocateStone(u * Size, v * Size, Size, /*high=*/0.12f, /*wide=*/0.15f, /*spread=*/0.25f);
+    return StoneColour(at, /*joint=*/0.009f, u, v, /*spread=*/0.24f);
 }
 
 Colour Terrace(float u, float v) {

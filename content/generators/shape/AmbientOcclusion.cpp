@@ -7,32 +7,47 @@
 
 namespace content {
 
+namespace {
+
+/// Returns how many rays from a vertex are open: they reach the sky, or the ground, which counts less if it
+/// is close. `upperHalf`: the directions of the rays if the vertex's normal points upwards.
+float CountOpenRays(const TriangleTree& blockers, const std::vector<Vector3>& upperHalf, Vector3 position,
+                    Vector3 normal, float reach, bool onGround) {
+    const Quaternion toNormal = Quaternion::FromTo({0, 1, 0}, normal);
+    // Begin a little above the surface, so that the rays don't hit the vertex's own triangles.
+    const Vector3 start = position + normal * 0.01f;
+    float open = 0;
+    for (const Vector3& upright : upperHalf) {
+        const Vector3 direction = toNormal * upright;
+        if (blockers.Hits(start, direction, reach)) continue;
+
+        const bool hitsGround = onGround && direction.y < 0;
+        if (hitsGround) {
+            // The ground reflects light, so the ray counts fully if the ground is at least 0.6 m away.
+            open += std::min(std::max(start.y, 0.0f) / (-direction.y * 0.6f), 1.0f);
+        } else {
+            open += 1;
+        }
+    }
+    return open;
+}
+
+}  // namespace
+
 void BakeAmbientOcclusion(const std::vector<Surface*>& surfaces, float reach, bool onGround, int rays,
                           const std::vector<Surface>& others) {
     std::vector<const Surface*> all(surfaces.begin(), surfaces.end());
     for (const Surface& other : others) all.push_back(&other);
-    const TriangleTree tree(all);
-    const std::vector<Vector3> ways = HemisphereDirections(rays);
+    const TriangleTree blockers(all);
+    const std::vector<Vector3> upperHalf = HemisphereDirections(rays);
+
+    constexpr int Batch = 128;
     for (Surface* surface : surfaces) {
-        constexpr int Batch = 128;
-        const int count = static_cast<int>(surface->VertexCount());
-        ParallelFor((count + Batch - 1) / Batch, [&](int batch) {
-            for (int i = batch * Batch; i < std::min(count, (batch + 1) * Batch); ++i) {
-                const Vector3 normal = surface->normals[i];
-                const Quaternion turned = Quaternion::FromTo({0, 1, 0}, normal);
-                const Vector3 from = surface->positions[i] + normal * 0.01f;
-                float open = 0;
-                for (const Vector3& way : ways) {
-                    const Vector3 direction = turned * way;
-                    if (tree.Hits(from, direction, reach)) continue;
-                    // The ground reflects light, so rays that hit it count as open. They count less if the
-                    // ground is closer than 0.6 m.
-                    const bool down = onGround && direction.y < 0;
-                    open += down ? std::min(std::max(from.y, 0.0f) / (-direction.y * 0.6f), 1.0f) : 1;
-                }
-                // Even hidden places get some light, so the result is never 0.
-                surface->colours[i].a = 0.18f + 0.82f * open / static_cast<float>(rays);
-            }
+        ParallelForBatches(static_cast<int>(surface->VertexCount()), Batch, [&](int i) {
+            const float open = CountOpenRays(blockers, upperHalf, surface->positions[i], surface->normals[i],
+                                             reach, onGround);
+            // Even hidden places get some light, so the result is never 0.
+            surface->colours[i].a = 0.18f + 0.82f * open / static_cast<float>(rays);
         });
     }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 namespace content {
 
@@ -23,8 +24,12 @@ float Crossing(const Surface& surface, const std::function<float(Vector3)>& side
     float low = 0, high = 1;
     for (int i = 0; i < 12; ++i) {
         const float middle = (low + high) / 2;
-        const bool same = (side(Lerp(surface.positions[a], surface.positions[b], middle)) < 0) == isBelow;
-        (same ? low : high) = middle;
+        const Vector3 position = Lerp(surface.positions[a], surface.positions[b], middle);
+        const bool isOnSideOfA = (side(position) < 0) == isBelow;
+        if (isOnSideOfA)
+            low = middle;
+        else
+            high = middle;
     }
     return (low + high) / 2;
 }
@@ -47,28 +52,44 @@ uint32_t AddVertexBetween(Surface& surface, uint32_t a, uint32_t b, float t) {
 /// line where `side` is 0; `sides` has the value of `side` for each vertex. Doesn't move vertices on open
 /// borders, because other surfaces adjoin them.
 void SnapToCut(Surface& surface, const std::function<float(Vector3)>& side, std::vector<float>& sides) {
-    std::vector<Vector3> target = surface.positions;
+    // A vertex moves if the cut crosses one of its edges within this part of the edge's length.
     constexpr float Reach = 0.3f;
+    // For each vertex, the nearest crossing on its edges: its position, and how far along the edge it is,
+    // from 0 (at the vertex) to `Reach`.
+    std::vector<Vector3> target = surface.positions;
     std::vector<float> nearest(sides.size(), Reach);
+    // No crossing is nearer than 0, so these vertices get no target.
     for (const auto& border : Borders(surface)) {
         for (const uint32_t vertex : border) nearest[vertex] = 0;
     }
+
     for (size_t corner = 0; corner < surface.triangles.size(); ++corner) {
         const size_t next = corner % 3 == 2 ? corner - 2 : corner + 1;
-        for (const auto& [a, b] : {std::pair{surface.triangles[corner], surface.triangles[next]},
-                                   std::pair{surface.triangles[next], surface.triangles[corner]}}) {
-            if ((sides[a] < 0) == (sides[b] < 0)) continue;
-            const float t = Crossing(surface, side, a, b);
-            if (t >= nearest[a]) continue;
-            nearest[a] = t;
-            target[a] = Lerp(surface.positions[a], surface.positions[b], t);
+        const uint32_t here = surface.triangles[corner], there = surface.triangles[next];
+        // Check the edge from both ends.
+        for (const auto& [vertex, other] : {std::pair{here, there}, std::pair{there, here}}) {
+            const bool isCrossed = (sides[vertex] < 0) != (sides[other] < 0);
+            if (!isCrossed) continue;
+            const float along = Crossing(surface, side, vertex, other);
+            if (along >= nearest[vertex]) continue;
+            nearest[vertex] = along;
+            target[vertex] = Lerp(surface.positions[vertex], surface.positions[other], along);
         }
     }
+
     for (size_t i = 0; i < sides.size(); ++i) {
-        if (nearest[i] == 0 || nearest[i] >= Reach) continue;
+        const bool hasTarget = nearest[i] != 0 && nearest[i] < Reach;
+        if (!hasTarget) continue;
         surface.positions[i] = target[i];
         sides[i] = 0;
     }
+}
+
+/// Adds the triangles of a convex polygon to `triangles`. `outline`: the polygon's vertices, which may be
+/// fewer than three.
+void AddPolygon(std::vector<uint32_t>& triangles, const std::vector<uint32_t>& outline) {
+    for (size_t i = 2; i < outline.size(); ++i)
+        triangles.insert(triangles.end(), {outline[0], outline[i - 1], outline[i]});
 }
 
 }  // namespace
@@ -78,63 +99,66 @@ std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vecto
     for (const Vector3 position : surface.positions) sides.push_back(side(position));
     SnapToCut(surface, side, sides);
 
+    // The vertices that were added where the cut crosses an edge, by the two ends of the edge. The triangles
+    // on both sides of the edge use the same vertex.
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> crossings;
-    const auto crossing = [&](uint32_t a, uint32_t b) {
-        const auto key = std::minmax(a, b);
-        const auto [place, isNew] = crossings.try_emplace({key.first, key.second}, 0);
-        if (isNew) {
-            place->second = AddVertexBetween(surface, key.first, key.second,
-                                             Crossing(surface, side, key.first, key.second));
-        }
-        return place->second;
+    const auto vertexOnEdge = [&](uint32_t a, uint32_t b) {
+        const uint32_t from = std::min(a, b), to = std::max(a, b);
+        const auto [entry, isNew] = crossings.try_emplace({from, to}, 0);
+        if (isNew) entry->second = AddVertexBetween(surface, from, to, Crossing(surface, side, from, to));
+        return entry->second;
     };
 
     std::vector<uint32_t> below, above;
     for (size_t t = 0; t < surface.triangles.size(); t += 3) {
-        // Split the triangle at the cut into two polygons: `outline[0]` where `side` is negative,
-        // `outline[1]` where it's positive. Vertices on the cut belong to both.
-        std::vector<uint32_t> outline[2];
+        // Split the triangle at the cut into two polygons: one where `side` is negative, one where it's
+        // positive. Vertices on the cut belong to both.
+        std::vector<uint32_t> outlineBelow, outlineAbove;
         for (int i = 0; i < 3; ++i) {
             const uint32_t here = surface.triangles[t + i], next = surface.triangles[t + (i + 1) % 3];
-            if (sides[here] <= 0) outline[0].push_back(here);
-            if (sides[here] >= 0) outline[1].push_back(here);
-            if (sides[here] * sides[next] < 0) {
-                const uint32_t between = crossing(here, next);
-                outline[0].push_back(between);
-                outline[1].push_back(between);
+            if (sides[here] <= 0) outlineBelow.push_back(here);
+            if (sides[here] >= 0) outlineAbove.push_back(here);
+            const bool isCrossed = sides[here] * sides[next] < 0;
+            if (isCrossed) {
+                const uint32_t between = vertexOnEdge(here, next);
+                outlineBelow.push_back(between);
+                outlineAbove.push_back(between);
             }
         }
-        const bool onLine = sides[surface.triangles[t]] == 0 && sides[surface.triangles[t + 1]] == 0 &&
-                            sides[surface.triangles[t + 2]] == 0;
-        for (int i = 0; i < (onLine ? 1 : 2); ++i) {
-            std::vector<uint32_t>& out = i == 0 ? below : above;
-            for (size_t k = 2; k < outline[i].size(); ++k) {
-                out.insert(out.end(), {outline[i][0], outline[i][k - 1], outline[i][k]});
-            }
-        }
+
+        AddPolygon(below, outlineBelow);
+        // A triangle that lies on the cut with all its vertices would be in both parts. Add it only once.
+        const bool isOnCut = sides[surface.triangles[t]] == 0 && sides[surface.triangles[t + 1]] == 0 &&
+                             sides[surface.triangles[t + 2]] == 0;
+        if (!isOnCut) AddPolygon(above, outlineAbove);
     }
     return {surface.ExtractTriangles(below), surface.ExtractTriangles(above)};
 }
 
 std::vector<std::vector<uint32_t>> Borders(const Surface& surface) {
-    std::map<std::pair<uint32_t, uint32_t>, int> uses;
+    std::set<std::pair<uint32_t, uint32_t>> edges;
     for (size_t corner = 0; corner < surface.triangles.size(); ++corner) {
         const size_t next = corner % 3 == 2 ? corner - 2 : corner + 1;
-        ++uses[{surface.triangles[corner], surface.triangles[next]}];
+        edges.emplace(surface.triangles[corner], surface.triangles[next]);
     }
-    std::map<uint32_t, uint32_t> follower;
-    for (const auto& [edge, count] : uses) {
-        if (!uses.contains({edge.second, edge.first})) follower[edge.first] = edge.second;
+
+    // Two triangles that share an edge run along it in opposite directions. So an edge without its opposite
+    // is on a border.
+    std::map<uint32_t, uint32_t> nextOnBorder;
+    for (const auto& [from, to] : edges) {
+        if (!edges.contains({to, from})) nextOnBorder[from] = to;
     }
+
     std::vector<std::vector<uint32_t>> loops;
-    while (!follower.empty()) {
+    while (!nextOnBorder.empty()) {
+        // Follow the border from any of its vertices until it returns there.
         std::vector<uint32_t> loop;
-        auto place = follower.begin();
-        while (place != follower.end()) {
-            loop.push_back(place->first);
-            const uint32_t next = place->second;
-            follower.erase(place);
-            place = follower.find(next);
+        auto edge = nextOnBorder.begin();
+        while (edge != nextOnBorder.end()) {
+            loop.push_back(edge->first);
+            const uint32_t next = edge->second;
+            nextOnBorder.erase(edge);
+            edge = nextOnBorder.find(next);
         }
         loops.push_back(std::move(loop));
     }
@@ -142,17 +166,18 @@ std::vector<std::vector<uint32_t>> Borders(const Surface& surface) {
 }
 
 void SnapBorders(Surface& surface, const Surface& to, float reach) {
-    std::vector<uint32_t> edge;
-    for (const auto& border : Borders(to)) edge.insert(edge.end(), border.begin(), border.end());
+    std::vector<uint32_t> targets;
+    for (const auto& border : Borders(to)) targets.insert(targets.end(), border.begin(), border.end());
     for (const auto& border : Borders(surface)) {
         for (const uint32_t vertex : border) {
             Vector3& position = surface.positions[vertex];
-            const auto twin = std::min_element(edge.begin(), edge.end(), [&](uint32_t a, uint32_t b) {
-                return Distance(to.positions[a], position) < Distance(to.positions[b], position);
-            });
-            if (twin == edge.end() || Distance(to.positions[*twin], position) > reach) continue;
-            position = to.positions[*twin];
-            surface.normals[vertex] = to.normals[*twin];
+            const auto nearest =
+                std::min_element(targets.begin(), targets.end(), [&](uint32_t a, uint32_t b) {
+                    return Distance(to.positions[a], position) < Distance(to.positions[b], position);
+                });
+            if (nearest == targets.end() || Distance(to.positions[*nearest], position) > reach) continue;
+            position = to.positions[*nearest];
+            surface.normals[vertex] = to.normals[*nearest];
         }
     }
 }
@@ -171,25 +196,29 @@ std::vector<uint32_t> ExtendBorder(Surface& surface, const std::vector<uint32_t>
 void AddHems(Surface& surface, float depth) {
     for (const auto& border : Borders(surface)) {
         const size_t count = border.size();
-        const auto first = static_cast<uint32_t>(surface.VertexCount());
-        for (const float turned : {0.0f, 1.0f}) {
+        const auto outer = static_cast<uint32_t>(surface.VertexCount());
+        const auto inner = static_cast<uint32_t>(outer + count);
+
+        // The vertices of the hem: first its outer edge, which is on the border, then its inner edge, which
+        // is darker.
+        for (const bool isInner : {false, true}) {
+            const float inwards = isInner ? depth : 0;
             for (size_t i = 0; i < count; ++i) {
                 const uint32_t from = border[i];
                 const Vector3 position = surface.positions[from];
                 const Vector3 along = surface.positions[border[(i + 1) % count]] -
                                       surface.positions[border[(i + count - 1) % count]];
-                surface.positions.push_back(position - surface.normals[from] * (depth * turned));
+                surface.positions.push_back(position - surface.normals[from] * inwards);
                 surface.normals.push_back(Unit(Cross(along, surface.normals[from])));
-                const Colour colour = surface.colours[from] * (turned ? 0.72f : 0.90f);
-                surface.colours.push_back(
-                    {colour.r, colour.g, colour.b, surface.colours[from].a * (turned ? 0.45f : 0.9f)});
+                const Colour colour = surface.colours[from] * (isInner ? 0.72f : 0.90f);
+                const float openness = surface.colours[from].a * (isInner ? 0.45f : 0.9f);
+                surface.colours.push_back({colour.r, colour.g, colour.b, openness});
                 if (!surface.weights.empty()) surface.weights.push_back(BoneWeights(surface.weights[from]));
             }
         }
         for (uint32_t i = 0; i < count; ++i) {
             const auto next = static_cast<uint32_t>((i + 1) % count);
-            const auto inner = static_cast<uint32_t>(first + count);
-            surface.AddQuad(first + next, first + i, inner + i, inner + next);
+            surface.AddQuad(outer + next, outer + i, inner + i, inner + next);
         }
     }
 }

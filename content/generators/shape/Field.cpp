@@ -9,9 +9,10 @@ namespace content {
 
 float SoftMinimum(float a, float b, float softness) {
     if (softness <= 0) return std::min(a, b);
-    const float h = std::max(softness - std::fabs(a - b), 0.0f) / softness;
+    // 1 where both values are equal, 0 where they differ by `softness` or more.
+    const float blend = std::max(softness - std::fabs(a - b), 0.0f) / softness;
     // The blend is cubic, so that highlights run across the seam without a kink.
-    return std::min(a, b) - h * h * h * softness * (1 / 6.0f);
+    return std::min(a, b) - blend * blend * blend * softness * (1 / 6.0f);
 }
 
 float SmoothStep(float from, float to, float value) {
@@ -27,11 +28,15 @@ Field Ellipsoid(Vector3 centre, Vector3 radii, Quaternion turned) {
     const float smallest = std::min({radii.x, radii.y, radii.z});
     return [=](Vector3 p) {
         const Vector3 q = back * (p - centre);
+        // The ellipsoid becomes a ball with the radius 1.
         const Vector3 scaled{q.x / radii.x, q.y / radii.y, q.z / radii.z};
-        const float k = scaled.Length();
-        if (k < 1e-4f) return -smallest;
+        const float length = scaled.Length();
+        // `slope` is 0 at the centre, so don't divide by it there.
+        if (length < 1e-4f) return -smallest;
+
+        // `length` - 1 is the distance to that ball. Its gradient, `slope` / `length`, converts it to metres.
         const float slope = Vector3{scaled.x / radii.x, scaled.y / radii.y, scaled.z / radii.z}.Length();
-        return k * (k - 1) / slope;
+        return length * (length - 1) / slope;
     };
 }
 
@@ -52,13 +57,21 @@ public:
 
     float operator()(Vector3 p) const {
         const Vector3 way = p - m_from;
-        if (m_slant2 <= 0) {  // one ball contains the other
+        const bool isBall = m_slant2 <= 0;  // one ball contains the other
+        if (isBall) {
             return m_difference > 0 ? way.Length() - m_fromRadius : (way - m_axis).Length() - m_toRadius;
         }
+
+        // `y` and `z`: distance of the point from the start and from the end, along the axis. `x2`: its
+        // squared distance from the axis. They are scaled by powers of the axis's length, which saves square
+        // roots.
         const float y = Dot(way, m_axis), z = y - m_length2, inverse = 1 / m_length2;
         const float x2 = (way * m_length2 - m_axis * y).SquaredLength();
         const float y2 = y * y * m_length2, z2 = z * z * m_length2;
         const float k = std::copysign(m_difference * m_difference, m_difference) * x2;
+
+        // The nearest point is on the ball at the end, on the ball at the start, or on the slanted side
+        // between them.
         if (std::copysign(m_slant2, z) * z2 > k) return std::sqrt(x2 + z2) * inverse - m_toRadius;
         if (std::copysign(m_slant2, y) * y2 < k) return std::sqrt(x2 + y2) * inverse - m_fromRadius;
         return (std::sqrt(x2 * m_slant2 * inverse) + y * m_difference) * inverse - m_fromRadius;
@@ -66,6 +79,8 @@ public:
 
 private:
     Vector3 m_from, m_axis;
+    /// `m_length2`: squared length of the axis. `m_difference`: `m_fromRadius` - `m_toRadius`. `m_slant2`:
+    /// squared length of the slanted side between the balls.
     float m_fromRadius, m_toRadius, m_length2, m_difference, m_slant2;
 };
 
@@ -81,34 +96,40 @@ Field HalfSpace(Vector3 point, Vector3 normal) {
 }
 
 Field Tube(const std::vector<Bead>& beads, float softness) {
-    std::vector<Cone> limbs;
+    std::vector<Cone> pieces;
     for (size_t i = 1; i < beads.size(); ++i) {
-        limbs.emplace_back(beads[i - 1].position, beads[i].position, beads[i - 1].radius, beads[i].radius);
+        pieces.emplace_back(beads[i - 1].position, beads[i].position, beads[i - 1].radius, beads[i].radius);
     }
+
+    // A ball around all pieces.
     Vector3 middle;
     for (const Bead& bead : beads) middle += bead.position / static_cast<float>(beads.size());
     float reach = 0;
     for (const Bead& bead : beads) reach = std::max(reach, Distance(bead.position, middle) + bead.radius);
-    return [softness, middle, reach, limbs = std::move(limbs)](Vector3 p) {
-        // Far away, the distance to a ball around all pieces is good enough.
-        const float away = Distance(p, middle) - reach;
-        if (away > 0.09f) return away;
-        float distance = limbs[0](p);
-        for (size_t i = 1; i < limbs.size(); ++i) distance = SoftMinimum(distance, limbs[i](p), softness);
+    return [softness, middle, reach, pieces = std::move(pieces)](Vector3 p) {
+        // More than 9 cm outside the ball, the distance to the ball is good enough.
+        const float fromBall = Distance(p, middle) - reach;
+        if (fromBall > 0.09f) return fromBall;
+
+        float distance = pieces[0](p);
+        for (size_t i = 1; i < pieces.size(); ++i) distance = SoftMinimum(distance, pieces[i](p), softness);
         return distance;
     };
 }
 
 Field SmoothTube(const std::vector<Bead>& beads) {
-    std::vector<Vector3> places, radii;
+    // CurveThrough() interpolates points, so each radius becomes the x of a point.
+    std::vector<Vector3> positions, radii;
     for (const Bead& bead : beads) {
-        places.push_back(bead.position);
+        positions.push_back(bead.position);
         radii.push_back({bead.radius, 0, 0});
     }
-    places = CurveThrough(places, 2);
-    radii = CurveThrough(radii, 2);
+    constexpr int NewBeadsInGap = 2;
+    positions = CurveThrough(positions, NewBeadsInGap);
+    radii = CurveThrough(radii, NewBeadsInGap);
+
     std::vector<Bead> finer;
-    for (size_t i = 0; i < places.size(); ++i) finer.push_back({places[i], radii[i].x});
+    for (size_t i = 0; i < positions.size(); ++i) finer.push_back({positions[i], radii[i].x});
     return Tube(finer, 0);
 }
 
@@ -146,7 +167,9 @@ Field Emboss(Field field, std::function<float(Vector3)> height) {
         const float distance = field(p);
         // To save time, don't call `height` far from the surface. A distance that is 2 cm too short is good
         // enough there.
-        return std::fabs(distance) > 0.05f ? distance - std::copysign(0.02f, distance) : distance - height(p);
+        const bool isFar = std::fabs(distance) > 0.05f;
+        if (isFar) return distance - std::copysign(0.02f, distance);
+        return distance - height(p);
     };
 }
 

@@ -8,6 +8,7 @@ namespace content {
 
 /// Returns a pseudo-random number from 0 to 1 that depends only on `seed`.
 inline float Random(uint32_t seed) {
+    // Mix the bits, so that neighbouring seeds give unrelated numbers.
     seed = seed * 2654435761u + 12345;
     seed = (seed ^ 61) ^ (seed >> 16);
     seed *= 9;
@@ -20,10 +21,15 @@ inline float Random(uint32_t seed) {
 /// A random number generator. The same seed gives the same sequence.
 class Dice {
 public:
+    /// Spreads the seeds, because Next() counts `m_seed` up. Otherwise, neighbouring seeds would give the
+    /// same sequence, shifted by one.
     explicit Dice(uint32_t seed) : m_seed(seed * 10007) {}
     float Next(float from, float to) { return from + (to - from) * Random(++m_seed); }
     /// Returns a random index below `count`.
-    size_t Pick(size_t count) { return static_cast<size_t>(Next(0, static_cast<float>(count) - 0.001f)); }
+    size_t Pick(size_t count) {
+        // Next() can return its upper limit, so the limit must be below `count`.
+        return static_cast<size_t>(Next(0, static_cast<float>(count) - 0.001f));
+    }
     Vector3 Direction();
 
 private:

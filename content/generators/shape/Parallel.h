@@ -22,4 +22,14 @@ inline void ParallelFor(int count, const std::function<void(int)>& step) {
     }
 }
 
+/// Calls `step` as ParallelFor() does, for many short steps: each thread takes `batch` numbers at a time.
+template <typename Step>
+void ParallelForBatches(int count, int batch, const Step& step) {
+    const int batches = (count + batch - 1) / batch;
+    ParallelFor(batches, [&](int number) {
+        const int end = std::min(count, (number + 1) * batch);
+        for (int i = number * batch; i < end; ++i) step(i);
+    });
+}
+
 }  // namespace content

@@ -16,16 +16,16 @@ float VisibilityWeight(Colour colour) { return std::clamp((colour.a - 0.18f) * 3
 constexpr float OtherHue = 0.05f;
 float Difference(Colour a, Colour b) { return Vector3{a.r - b.r, a.g - b.g, a.b - b.b}.SquaredLength(); }
 
-/// The average place, normal and colour of one or more vertices. `counts`: the visible area around these
+/// The average position, normal and colour of one or more vertices. `area`: the visible area around these
 /// vertices, which is their weight in further averages.
 struct AverageVertex {
     Vector3 position, normal;
     Colour colour{0, 0, 0, 0};
-    float counts = 0;
+    float area = 0;
 
     void Mix(const AverageVertex& other) {
-        counts += other.counts;
-        const float share = other.counts / counts;
+        area += other.area;
+        const float share = other.area / area;
         position = Lerp(position, other.position, share);
         normal = Lerp(normal, other.normal, share);
         colour = Lerp(colour, other.colour, share);
@@ -57,64 +57,71 @@ struct Patch {
     }
 };
 
+/// Divides the vertices of a surface into patches.
 class Divider {
 public:
     Divider(const Surface& surface, const PatchHints& hints, size_t patches) {
-        const std::vector<float> areas = VisibleAreas(surface);
+        const std::vector<float> areas = MeasureVisibleAreas(surface);
         m_width = std::sqrt(m_area / static_cast<float>(patches));
-        std::map<std::array<long, 3>, uint32_t> places;
-        for (size_t i = 0; i < surface.VertexCount(); ++i) {
-            const Vector3 p = surface.positions[i] * 1e4f;
-            const auto [known, isNew] =
-                places.try_emplace({std::lround(p.x), std::lround(p.y), std::lround(p.z)},
-                                   static_cast<uint32_t>(m_spots.size()));
-            m_spotOf.push_back(known->second);
-            if (isNew) m_spots.push_back({{}, hints.limbs[i], 0});
-            Spot& spot = m_spots[known->second];
-            const Colour colour = surface.colours[i];
-            const bool isEdge = !isNew && Difference(spot.average.colour, colour) > OtherHue;
-            spot.average.Mix({surface.positions[i], surface.normals[i], colour, areas[i]});
-            spot.fineness = std::max(spot.fineness,
-                                     hints.fineness[i] * VisibilityWeight(colour) * (isEdge ? 1.6f : 1.0f));
-        }
-        m_patchOf.resize(m_spots.size());
+        CreateSpots(surface, hints, areas);
         CreatePatches(patches);
-        for (int round = 0; round < 4; ++round) {
-            for (Patch& patch : m_patches) patch.average = {};
-            for (size_t i = 0; i < m_spots.size(); ++i)
-                m_patches[m_patchOf[i]].average.Mix(m_spots[i].average);
-            if (round < 3) AssignSpots();
-        }
+        RefinePatches();
     }
 
     uint32_t PatchOf(size_t vertex) const { return m_patchOf[m_spotOf[vertex]]; }
     const std::vector<Patch>& Patches() const { return m_patches; }
 
 private:
-    std::vector<float> VisibleAreas(const Surface& surface) {
+    /// Returns the visible area around each vertex, and adds all of them to `m_area`.
+    std::vector<float> MeasureVisibleAreas(const Surface& surface) {
         std::vector<float> areas(surface.VertexCount(), 1e-9f);
         for (size_t t = 0; t < surface.triangles.size(); t += 3) {
             const uint32_t* corners = &surface.triangles[t];
             const Vector3 a = surface.positions[corners[0]];
+            // Each corner gets a third of the triangle's area.
             const float third =
                 Cross(surface.positions[corners[1]] - a, surface.positions[corners[2]] - a).Length() / 6;
             for (size_t k = 0; k < 3; ++k) {
-                const float shown = third * VisibilityWeight(surface.colours[corners[k]]);
-                areas[corners[k]] += shown;
-                m_area += shown;
+                const float visible = third * VisibilityWeight(surface.colours[corners[k]]);
+                areas[corners[k]] += visible;
+                m_area += visible;
             }
         }
         return areas;
     }
 
+    /// Merges vertices at the same position (to 0.1 mm) into spots.
+    void CreateSpots(const Surface& surface, const PatchHints& hints, const std::vector<float>& areas) {
+        std::map<std::array<long, 3>, uint32_t> spotAt;
+        for (size_t i = 0; i < surface.VertexCount(); ++i) {
+            const Vector3 p = surface.positions[i] * 1e4f;
+            const auto [entry, isNew] =
+                spotAt.try_emplace({std::lround(p.x), std::lround(p.y), std::lround(p.z)},
+                                   static_cast<uint32_t>(m_spots.size()));
+            m_spotOf.push_back(entry->second);
+            if (isNew) m_spots.push_back({{}, hints.limbs[i], 0});
+
+            Spot& spot = m_spots[entry->second];
+            const Colour colour = surface.colours[i];
+            // Spots where different colours meet get more detail.
+            const bool isEdge = !isNew && Difference(spot.average.colour, colour) > OtherHue;
+            spot.average.Mix({surface.positions[i], surface.normals[i], colour, areas[i]});
+            spot.fineness = std::max(spot.fineness,
+                                     hints.fineness[i] * VisibilityWeight(colour) * (isEdge ? 1.6f : 1.0f));
+        }
+    }
+
     /// Creates the patches one by one, each around the spot (vertex position) that is farthest from all
     /// earlier patches.
     void CreatePatches(size_t patches) {
+        m_patchOf.resize(m_spots.size());
+        // For each spot, the distance to the nearest patch. Finer spots count as farther away, so more
+        // patches are created among them.
         std::vector<float> distances(m_spots.size(), 1e9f);
-        size_t next = 0;
+        size_t farthest = 0;
         while (m_patches.size() < std::min(patches, m_spots.size())) {
             const auto number = static_cast<uint32_t>(m_patches.size());
-            m_patches.push_back({m_spots[next].average, m_spots[next].limb});
+            m_patches.push_back({m_spots[farthest].average, m_spots[farthest].limb});
             for (size_t i = 0; i < m_spots.size(); ++i) {
                 const float fineness = m_spots[i].fineness;
                 const float distance = m_patches.back().DistanceTo(m_spots[i], m_width) * fineness * fineness;
@@ -122,10 +129,25 @@ private:
                 distances[i] = distance;
                 m_patchOf[i] = number;
             }
-            next = static_cast<size_t>(std::ranges::max_element(distances) - distances.begin());
+            farthest = static_cast<size_t>(std::ranges::max_element(distances) - distances.begin());
         }
     }
 
+    /// Makes the patches more even: moves each one to the average of its spots and assigns the spots again,
+    /// several times.
+    void RefinePatches() {
+        constexpr int Rounds = 4;
+        for (int round = 1; round <= Rounds; ++round) {
+            for (Patch& patch : m_patches) patch.average = {};
+            for (size_t i = 0; i < m_spots.size(); ++i)
+                m_patches[m_patchOf[i]].average.Mix(m_spots[i].average);
+            // In the end, the averages must be those of the patches' own spots.
+            const bool isLast = round == Rounds;
+            if (!isLast) AssignSpots();
+        }
+    }
+
+    /// Assigns each spot to the nearest patch.
     void AssignSpots() {
         for (size_t i = 0; i < m_spots.size(); ++i) {
             float nearest = 1e9f;
@@ -138,6 +160,7 @@ private:
         }
     }
 
+    /// `m_area`: visible area of the surface. `m_width`: average width of a patch, in metres.
     float m_area = 0, m_width = 0;
     std::vector<Spot> m_spots;
     std::vector<Patch> m_patches;
@@ -153,28 +176,14 @@ class PatchColours {
 public:
     PatchColours(const Surface& surface, const Divider& divider, bool sharp)
         : m_surface(surface), m_divider(divider), m_tints(divider.Patches().size()) {
-        std::vector<float> openness(m_tints.size());
-        for (size_t i = 0; i < surface.VertexCount(); ++i) {
-            float& highest = openness[divider.PatchOf(i)];
-            highest = std::max(highest, VisibilityWeight(surface.colours[i]));
-        }
-        for (size_t i = 0; sharp && i < surface.VertexCount(); ++i) {
-            const Colour colour = surface.colours[i];
-            if (VisibilityWeight(colour) < 0.7f * openness[divider.PatchOf(i)]) continue;
-            std::vector<Tint>& tints = m_tints[divider.PatchOf(i)];
-            const auto known = std::ranges::find_if(
-                tints, [&](const Tint& tint) { return Difference(tint.colour, colour) < OtherHue; });
-            if (known == tints.end()) {
-                tints.push_back({colour, 1});
-            } else {
-                known->colour = Lerp(known->colour, colour, 1 / ++known->counts);
-            }
-        }
+        if (sharp) FindTints();
+
+        uint32_t count = 0;
         for (size_t patch = 0; patch < m_tints.size(); ++patch) {
-            m_first.push_back(m_count);
+            m_first.push_back(count);
             if (m_tints[patch].empty())
                 m_tints[patch].push_back({divider.Patches()[patch].average.colour, 1});
-            m_count += static_cast<uint32_t>(m_tints[patch].size());
+            count += static_cast<uint32_t>(m_tints[patch].size());
         }
     }
 
@@ -193,23 +202,49 @@ public:
     }
 
 private:
+    /// The average of similar colours in a patch. `vertices`: number of vertices with these colours.
     struct Tint {
         Colour colour;
-        float counts;
+        float vertices;
     };
+
+    /// Finds the different colours of each patch. Ignores vertices that are much more covered than others of
+    /// their patch, since their colour doesn't show.
+    void FindTints() {
+        std::vector<float> highest(m_tints.size());
+        for (size_t i = 0; i < m_surface.VertexCount(); ++i) {
+            float& visibility = highest[m_divider.PatchOf(i)];
+            visibility = std::max(visibility, VisibilityWeight(m_surface.colours[i]));
+        }
+
+        for (size_t i = 0; i < m_surface.VertexCount(); ++i) {
+            const Colour colour = m_surface.colours[i];
+            const bool isCovered = VisibilityWeight(colour) < 0.7f * highest[m_divider.PatchOf(i)];
+            if (isCovered) continue;
+
+            std::vector<Tint>& tints = m_tints[m_divider.PatchOf(i)];
+            const auto similar = std::ranges::find_if(
+                tints, [&](const Tint& tint) { return Difference(tint.colour, colour) < OtherHue; });
+            if (similar == tints.end()) {
+                tints.push_back({colour, 1});
+            } else {
+                ++similar->vertices;
+                similar->colour = Lerp(similar->colour, colour, 1 / similar->vertices);
+            }
+        }
+    }
 
     const Surface& m_surface;
     const Divider& m_divider;
+    /// For each patch, the colours of its vertices in the simplified surface.
     std::vector<std::vector<Tint>> m_tints;
+    /// For each patch, the index of its first vertex in the simplified surface.
     std::vector<uint32_t> m_first;
-    uint32_t m_count = 0;
 };
 
-}  // namespace
-
-Surface SimplifyByPatches(const Surface& surface, size_t patches, const PatchHints& hints) {
-    const Divider divider(surface, hints, patches);
-    const PatchColours patchColours(surface, divider, hints.sharpColours);
+/// Returns the vertices of the simplified surface, which has no triangles yet.
+Surface MakePatchVertices(const Surface& surface, const Divider& divider, const PatchColours& patchColours) {
+    // For each patch, the sum of its vertices' weights for each bone.
     std::vector<std::map<uint16_t, float>> bones(divider.Patches().size());
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
         const BoneWeights& bound = surface.weights[i];
@@ -217,6 +252,7 @@ Surface SimplifyByPatches(const Surface& surface, size_t patches, const PatchHin
             if (bound.weights[k] > 0) bones[divider.PatchOf(i)][bound.bones[k]] += bound.weights[k];
         }
     }
+
     Surface result;
     for (size_t i = 0; i < bones.size(); ++i) {
         const AverageVertex& average = divider.Patches()[i].average;
@@ -227,33 +263,54 @@ Surface SimplifyByPatches(const Surface& surface, size_t patches, const PatchHin
             result.weights.push_back(bones[i].empty() ? BoneWeights{} : BoneWeights::Strongest(bones[i], 2));
         }
     }
-    // A triangle of the original surface whose corners are in three different patches becomes a triangle
-    // between these patches. If there are several such triangles for the same three patches, only one is
-    // made, with the colours of the most visible one.
-    struct Junction {
-        size_t place;
+    return result;
+}
+
+/// Returns the triangles of the simplified surface, as three vertex indices each.
+///
+/// A triangle of the original surface whose corners are in three different patches becomes a triangle between
+/// these patches. If there are several such triangles for the same three patches, only one is made, with the
+/// colours of the most visible one.
+std::vector<uint32_t> ConnectPatches(const Surface& surface, const Divider& divider,
+                                     const PatchColours& patchColours) {
+    // A triangle that has been made. `firstCorner`: its place in `corners`. `openness`: how visible the
+    // original triangle is from which it has its colours.
+    struct Made {
+        size_t firstCorner;
         float openness;
     };
-    std::map<std::array<uint32_t, 3>, Junction> known;
+    std::map<std::array<uint32_t, 3>, Made> madeBetween;
     std::vector<uint32_t> corners;
     for (size_t t = 0; t < surface.triangles.size(); t += 3) {
         const uint32_t* old = &surface.triangles[t];
-        std::array<uint32_t, 3> triangle;
-        for (size_t k = 0; k < 3; ++k) triangle[k] = divider.PatchOf(old[k]);
-        std::ranges::rotate(triangle, std::ranges::min_element(triangle));
-        const auto [a, b, c] = triangle;
+        std::array<uint32_t, 3> patches;
+        for (size_t k = 0; k < 3; ++k) patches[k] = divider.PatchOf(old[k]);
+        // Begin with the lowest patch, so that the same triangle always has the same key.
+        std::ranges::rotate(patches, std::ranges::min_element(patches));
+        const auto [a, b, c] = patches;
         if (a == b || b == c || c == a) continue;
+
         const float openness =
             surface.colours[old[0]].a + surface.colours[old[1]].a + surface.colours[old[2]].a;
-        const auto [junction, isNew] = known.try_emplace(triangle, Junction{corners.size(), openness});
+        const auto [entry, isNew] = madeBetween.try_emplace(patches, Made{corners.size(), openness});
+        Made& made = entry->second;
         if (isNew)
             corners.resize(corners.size() + 3);
-        else if (junction->second.openness >= openness)
+        else if (made.openness >= openness)
             continue;
-        junction->second.openness = openness;
-        for (size_t k = 0; k < 3; ++k) corners[junction->second.place + k] = patchColours.VertexFor(old[k]);
+        made.openness = openness;
+        for (size_t k = 0; k < 3; ++k) corners[made.firstCorner + k] = patchColours.VertexFor(old[k]);
     }
-    return result.ExtractTriangles(corners);
+    return corners;
+}
+
+}  // namespace
+
+Surface SimplifyByPatches(const Surface& surface, size_t patches, const PatchHints& hints) {
+    const Divider divider(surface, hints, patches);
+    const PatchColours patchColours(surface, divider, hints.sharpColours);
+    const Surface vertices = MakePatchVertices(surface, divider, patchColours);
+    return vertices.ExtractTriangles(ConnectPatches(surface, divider, patchColours));
 }
 
 }  // namespace content

@@ -10,6 +10,7 @@ namespace content {
 
 namespace {
 
+/// Number of cells along each edge of a block: see Grid.
 constexpr int BlockSize = 4;
 
 /// The distances of a field at the corners of a grid. For speed, the field is evaluated only once for each
@@ -43,6 +44,8 @@ private:
     /// NaN instead.
     void SampleBlocks(const Field& field) {
         m_centres.resize(BlockIndex(0, 0, m_blocks[2]));
+        // The surface can cross a block only if it is nearer to the centre than half the block's diagonal.
+        // Add a margin, since distances may be a little too large.
         const float reach = m_cell * BlockSize * 0.5f * 1.7321f * 1.3f;
         ParallelFor(m_blocks[2], [&](int z) {
             for (int y = 0; y < m_blocks[1]; ++y) {
@@ -55,6 +58,7 @@ private:
         });
     }
 
+    /// Fills `m_values` with the distance at each corner of the cells.
     void SampleCorners(const Field& field) {
         m_values.resize(CornerIndex(0, 0, m_cells[2] + 1));
         ParallelFor(m_cells[2] + 1, [&](int z) {
@@ -71,18 +75,22 @@ private:
     /// at the centre of an adjacent block. Returns NaN if one of the adjacent blocks is near the surface.
     float FarValue(int x, int y, int z) const {
         float value = 0;
-        for (int side = 0; side < 8; ++side) {
-            const int bx = std::clamp((x - (side & 1)) / BlockSize, 0, m_blocks[0] - 1);
-            const int by = std::clamp((y - (side >> 1 & 1)) / BlockSize, 0, m_blocks[1] - 1);
-            const int bz = std::clamp((z - (side >> 2)) / BlockSize, 0, m_blocks[2] - 1);
+        // Up to eight blocks meet at the corner. Each bit of `i` selects the lower or the upper one on an
+        // axis.
+        for (int i = 0; i < 8; ++i) {
+            const int bx = std::clamp((x - (i & 1)) / BlockSize, 0, m_blocks[0] - 1);
+            const int by = std::clamp((y - (i >> 1 & 1)) / BlockSize, 0, m_blocks[1] - 1);
+            const int bz = std::clamp((z - (i >> 2)) / BlockSize, 0, m_blocks[2] - 1);
             value = m_centres[BlockIndex(bx, by, bz)];
             if (std::isnan(value)) return value;
         }
         return value;
     }
 
+    /// `m_cell`: width of a cell, in metres. `m_low`: position of the grid's first corner.
     float m_cell;
     Vector3 m_low;
+    /// Numbers of blocks and of cells along each axis.
     int m_blocks[3], m_cells[3];
     std::vector<float> m_centres, m_values;
 };
@@ -90,28 +98,75 @@ private:
 /// Sets `middle` to the average of the points where the solid's surface crosses the cell's edges. Returns
 /// false if there are no such points.
 bool FindCellMiddle(const Grid& grid, int x, int y, int z, Vector3& middle) {
+    // The distances at the cell's corners. Bits 0, 1 and 2 of a corner's index are its x, y and z in the
+    // cell.
     float corner[8];
-    int inside = 0;
+    int insideCount = 0;
     for (int i = 0; i < 8; ++i) {
         corner[i] = grid.Value(x + (i & 1), y + (i >> 1 & 1), z + (i >> 2));
-        inside += corner[i] < 0;
+        insideCount += corner[i] < 0;
     }
-    if (inside == 0 || inside == 8) return false;
+    if (insideCount == 0 || insideCount == 8) return false;
+
+    // Each edge of the cell runs from a corner `i` to the corner `j` that has one more bit.
     Vector3 sum;
     int crossings = 0;
     for (int i = 0; i < 8; ++i) {
         for (int axis = 1; axis < 8; axis <<= 1) {
             const int j = i | axis;
-            if (j == i || (corner[i] < 0) == (corner[j] < 0)) continue;
+            if (j == i) continue;
+            const bool isCrossed = (corner[i] < 0) != (corner[j] < 0);
+            if (!isCrossed) continue;
             const float t = corner[i] / (corner[i] - corner[j]);
             sum += Vector3{float(i & 1), float(i >> 1 & 1), float(i >> 2)} +
                    Vector3{float(axis == 1), float(axis == 2), float(axis == 4)} * t;
             ++crossings;
         }
     }
-    middle = grid.PositionAt(x, y, z) +
-             (sum / crossings) * (grid.PositionAt(1, 0, 0) - grid.PositionAt(0, 0, 0)).x;
+    const float cellWidth = (grid.PositionAt(1, 0, 0) - grid.PositionAt(0, 0, 0)).x;
+    middle = grid.PositionAt(x, y, z) + (sum / crossings) * cellWidth;
     return true;
+}
+
+/// The index of the vertex in each cell of a grid.
+class CellVertices {
+public:
+    explicit CellVertices(const int* cellCounts)
+        : m_columns(cellCounts[0]),
+          m_rows(cellCounts[1]),
+          m_vertices(size_t(cellCounts[0]) * cellCounts[1] * cellCounts[2], UINT32_MAX) {}
+
+    uint32_t& At(int x, int y, int z) { return m_vertices[(size_t(z) * m_rows + y) * m_columns + x]; }
+
+private:
+    int m_columns, m_rows;
+    std::vector<uint32_t> m_vertices;
+};
+
+/// Checks the three edges that begin at the cell's first corner. Where such an edge crosses the solid's
+/// surface, connects the vertices of the four cells around the edge.
+void ConnectCells(const Grid& grid, CellVertices& vertices, int x, int y, int z, Surface& surface) {
+    constexpr int Steps[3][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    const bool isInside = grid.Value(x, y, z) < 0;
+    for (int axis = 0; axis < 3; ++axis) {
+        const int* along = Steps[axis];
+        const int* u = Steps[(axis + 1) % 3];
+        const int* v = Steps[(axis + 2) % 3];
+        const bool isCrossed = (grid.Value(x + along[0], y + along[1], z + along[2]) < 0) != isInside;
+        if (!isCrossed) continue;
+        // At the border of the grid, there are fewer than four cells around the edge.
+        if (x < u[0] + v[0] || y < u[1] + v[1] || z < u[2] + v[2]) continue;
+
+        const uint32_t p = vertices.At(x, y, z);
+        const uint32_t q = vertices.At(x - u[0], y - u[1], z - u[2]);
+        const uint32_t r = vertices.At(x - u[0] - v[0], y - u[1] - v[1], z - u[2] - v[2]);
+        const uint32_t s = vertices.At(x - v[0], y - v[1], z - v[2]);
+        // The front of the triangles faces out of the solid.
+        if (isInside)
+            surface.AddQuad(p, q, r, s);
+        else
+            surface.AddQuad(p, s, r, q);
+    }
 }
 
 }  // namespace
@@ -119,35 +174,39 @@ bool FindCellMiddle(const Grid& grid, int x, int y, int z, Vector3& middle) {
 void SnapTo(const Field& field, Surface& surface, float reach) {
     surface.normals.resize(surface.positions.size());
     constexpr int Batch = 256;
-    const int count = static_cast<int>(surface.positions.size());
-    ParallelFor((count + Batch - 1) / Batch, [&](int batch) {
-        for (int i = batch * Batch; i < std::min(count, (batch + 1) * Batch); ++i) {
-            Vector3& position = surface.positions[i];
-            for (int step = 0; step < 2; ++step) {
-                position -= NormalAt(field, position) * std::clamp(field(position), -reach, reach);
-            }
-            surface.normals[i] = NormalAt(field, position);
+    ParallelForBatches(static_cast<int>(surface.positions.size()), Batch, [&](int i) {
+        Vector3& position = surface.positions[i];
+        // The field's distances are only approximate, so the first step may end beside the surface.
+        for (int step = 0; step < 2; ++step) {
+            position -= NormalAt(field, position) * std::clamp(field(position), -reach, reach);
         }
+        surface.normals[i] = NormalAt(field, position);
     });
 }
 
 void ShadeFolds(Surface& surface, const Field& field, float reach) {
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
+        // Check two points above the vertex. Over open ground, their distance from the solid is their height.
+        // It is smaller if another part of the solid is near.
         float hidden = 0;
         for (const float step : {0.35f, 1.0f}) {
-            const float out = reach * step;
-            hidden += std::max(1 - field(surface.positions[i] + surface.normals[i] * out) / out, 0.0f) * 0.5f;
+            const float height = reach * step;
+            const float distance = field(surface.positions[i] + surface.normals[i] * height);
+            hidden += std::max(1 - distance / height, 0.0f) * 0.5f;
         }
         surface.colours[i].a *= 1 - 0.8f * std::min(hidden, 1.0f);
     }
 }
 
 void Relax(const Field& field, Surface& surface, int rounds, const std::function<float(Vector3)>& freedom) {
+    // Around a vertex inside the surface, each neighbour is the next corner in exactly one triangle.
     std::vector<std::vector<uint32_t>> neighbours(surface.VertexCount());
     for (size_t corner = 0; corner < surface.triangles.size(); ++corner) {
         const size_t next = corner % 3 == 2 ? corner - 2 : corner + 1;
         neighbours[surface.triangles[corner]].push_back(surface.triangles[next]);
     }
+
+    // Vertices without neighbours stay where they are.
     for (const auto& border : Borders(surface)) {
         for (const uint32_t vertex : border) neighbours[vertex].clear();
     }
@@ -168,38 +227,21 @@ Surface Polygonise(const Field& field, Box box, float cell) {
     const Grid grid(field, box, cell);
     const int* cells = grid.CellCounts();
     Surface surface;
-    std::vector<uint32_t> vertexOf(size_t(cells[0]) * cells[1] * cells[2], UINT32_MAX);
-    const auto vertexAt = [&](int x, int y, int z) -> uint32_t& {
-        return vertexOf[(size_t(z) * cells[1] + y) * cells[0] + x];
-    };
-    const int step[3][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    CellVertices vertices(cells);
     for (int z = 0; z < cells[2]; ++z) {
         for (int y = 0; y < cells[1]; ++y) {
             for (int x = 0; x < cells[0]; ++x) {
                 if (!grid.IsNearSurface(x, y, z)) {
+                    // Continue with the next block.
                     x += BlockSize - 1 - x % BlockSize;
                     continue;
                 }
                 Vector3 middle;
                 if (!FindCellMiddle(grid, x, y, z, middle)) continue;
-                vertexAt(x, y, z) = surface.Add(middle);
-                // Check the three edges that begin at the cell's first corner. Where such an edge crosses the
-                // surface, connect the vertices of the four cells around the edge.
-                const bool inside = grid.Value(x, y, z) < 0;
-                for (int axis = 0; axis < 3; ++axis) {
-                    const int* a = step[axis];
-                    const int* u = step[(axis + 1) % 3];
-                    const int* v = step[(axis + 2) % 3];
-                    if ((grid.Value(x + a[0], y + a[1], z + a[2]) < 0) == inside) continue;
-                    if (x < u[0] + v[0] || y < u[1] + v[1] || z < u[2] + v[2]) continue;
-                    const uint32_t p = vertexAt(x, y, z), q = vertexAt(x - u[0], y - u[1], z - u[2]),
-                                   r = vertexAt(x - u[0] - v[0], y - u[1] - v[1], z - u[2] - v[2]),
-                                   s = vertexAt(x - v[0], y - v[1], z - v[2]);
-                    if (inside)
-                        surface.AddQuad(p, q, r, s);
-                    else
-                        surface.AddQuad(p, s, r, q);
-                }
+                vertices.At(x, y, z) = surface.Add(middle);
+                // This cell is the last one around the edges that begin at its first corner. So all vertices
+                // that ConnectCells() needs exist by now.
+                ConnectCells(grid, vertices, x, y, z, surface);
             }
         }
     }

@@ -6,6 +6,16 @@
 
 namespace content {
 
+namespace {
+
+/// Returns the index of the largest coordinate: 0 for x, 1 for y, 2 for z.
+int LongestAxis(Vector3 size) {
+    if (size.x >= size.y && size.x >= size.z) return 0;
+    return size.y >= size.z ? 1 : 2;
+}
+
+}  // namespace
+
 TriangleTree::TriangleTree(const std::vector<const Surface*>& surfaces) {
     for (const Surface* surface : surfaces) {
         for (size_t t = 0; t < surface->triangles.size(); t += 3) {
@@ -23,29 +33,43 @@ bool TriangleTree::Hits(Vector3 from, Vector3 way, float reach) const {
 }
 
 float TriangleTree::ViewDistance(Vector3 from, Vector3 way, float reach) const {
-    // The ray runs from the point towards the camera. `begin`: distance at which it first enters a solid,
-    // through the front of a triangle. `end`: distance at which it first leaves a solid, through the back of
-    // a triangle. A camera beyond `end` sees the front of that triangle instead of the point. Between `begin`
-    // and `end`, it would be inside the solid.
-    float begin = reach, end = reach;
-    AnyHit(from, way, end, [&](const Triangle& t, float distance) {
-        float& nearest = Dot(Cross(t.ab, t.ac), way) > 0 ? end : begin;
-        nearest = std::min(nearest, distance);
-        return false;
-    });
-    if (end == reach) return reach;
-    return begin < end ? begin : 0;
+    // Follow the ray from the point towards the camera. It enters a solid through the front of a triangle,
+    // and leaves it through the back of one. These are the distances of the first entry and the first exit.
+    float entryDistance = reach, exitDistance = reach;
+    const auto onHit = [&](const Triangle& t, float distance) {
+        const bool isBack = Dot(Cross(t.ab, t.ac), way) > 0;
+        if (isBack)
+            exitDistance = std::min(exitDistance, distance);
+        else
+            entryDistance = std::min(entryDistance, distance);
+        constexpr bool Stop = false;
+        return Stop;
+    };
+    // The ray ends at the nearest exit that has been found so far, so `exitDistance` is also its length.
+    AnyHit(from, way, exitDistance, onHit);
+
+    const bool isUncovered = exitDistance == reach;
+    if (isUncovered) return reach;
+    // A camera beyond the exit sees the triangle there instead of the point. Between the entry and the exit,
+    // it would be inside a solid. If the ray leaves a solid without entering one, the point itself is inside,
+    // where no camera sees it.
+    return entryDistance < exitDistance ? entryDistance : 0;
 }
 
 template <typename Found>
 bool TriangleTree::AnyHit(Vector3 from, Vector3 way, const float& reach, Found&& found) const {
     if (m_triangles.empty()) return false;
     const Vector3 inverse{1 / way.x, 1 / way.y, 1 / way.z};
+    // Indices of the nodes that are still to be checked. The first one is the root of the tree.
     int waiting[64] = {0};
-    for (int count = 1; count > 0;) {
-        const Node& node = m_nodes[waiting[--count]];
+    int count = 1;
+    while (count > 0) {
+        --count;
+        const Node& node = m_nodes[waiting[count]];
         if (!HitsBox(node, from, inverse, reach)) continue;
-        if (node.second == 0) {
+
+        const bool isLeaf = node.second == 0;
+        if (isLeaf) {
             for (int i = node.from; i < node.to; ++i) {
                 const float distance = DistanceTo(m_triangles[i], from, way);
                 if (distance < reach && found(m_triangles[i], distance)) return true;
@@ -72,23 +96,29 @@ int TriangleTree::Build(int from, int to) {
     }
     const int index = static_cast<int>(m_nodes.size());
     m_nodes.push_back(node);
-    if (to - from <= 4) return index;
-    const Vector3 size = node.high - node.low;
-    const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-    const auto middle = [axis](const Triangle& t) {
-        const Vector3 sum = t.a * 3 + t.ab + t.ac;
+    constexpr int TrianglesInLeaf = 4;
+    if (to - from <= TrianglesInLeaf) return index;
+
+    // Divide the triangles into two halves along the longest side of the box.
+    const int axis = LongestAxis(node.high - node.low);
+    const auto position = [axis](const Triangle& t) {
+        const Vector3 sum = t.a * 3 + t.ab + t.ac;  // of all corners
         return (&sum.x)[axis];
     };
     const int half = (from + to) / 2;
     std::nth_element(m_triangles.begin() + from, m_triangles.begin() + half, m_triangles.begin() + to,
-                     [&](const Triangle& a, const Triangle& b) { return middle(a) < middle(b); });
-    const int first = Build(from, half), second = Build(half, to);
+                     [&](const Triangle& a, const Triangle& b) { return position(a) < position(b); });
+    const int first = Build(from, half);
+    const int second = Build(half, to);
+
     m_nodes[index].first = first;
     m_nodes[index].second = second;
     return index;
 }
 
 bool TriangleTree::HitsBox(const Node& node, Vector3 from, Vector3 inverse, float reach) {
+    // Distances along the ray to the planes of the box. On each axis, the ray is between the two planes from
+    // the smaller distance to the larger one. It hits the box if it is between all of them at once.
     const Vector3 a = (node.low - from) * inverse, b = (node.high - from) * inverse;
     const float near = std::max({std::min(a.x, b.x), std::min(a.y, b.y), std::min(a.z, b.z), 0.0f});
     const float far = std::min({std::max(a.x, b.x), std::max(a.y, b.y), std::max(a.z, b.z), reach});
@@ -99,7 +129,10 @@ float TriangleTree::DistanceTo(const Triangle& t, Vector3 from, Vector3 way) {
     constexpr float Missed = std::numeric_limits<float>::infinity();
     const Vector3 p = Cross(way, t.ac);
     const float determinant = Dot(t.ab, p);
-    if (std::fabs(determinant) < 1e-12f) return Missed;
+    const bool isParallel = std::fabs(determinant) < 1e-12f;
+    if (isParallel) return Missed;
+
+    // The ray hits the triangle's plane at t.a + t.ab * u + t.ac * v.
     const Vector3 s = from - t.a;
     const float u = Dot(s, p) / determinant;
     if (u < 0 || u > 1) return Missed;
@@ -113,9 +146,12 @@ float TriangleTree::DistanceTo(const Triangle& t, Vector3 from, Vector3 way) {
 std::vector<Vector3> HemisphereDirections(int count) {
     std::vector<Vector3> ways;
     for (int i = 0; i < count; ++i) {
-        const float height = std::sqrt(1 - (i + 0.5f) / count), turn = i * 2.3999632f;
-        const float level = std::sqrt(1 - height * height);
-        ways.push_back({std::cos(turn) * level, height, std::sin(turn) * level});
+        // The square root makes the directions denser near the vertical, because steep light counts more.
+        const float height = std::sqrt(1 - (i + 0.5f) / count);
+        // Turning by the golden angle each time spreads the directions evenly.
+        const float turn = i * 2.3999632f;
+        const float horizontal = std::sqrt(1 - height * height);
+        ways.push_back({std::cos(turn) * horizontal, height, std::sin(turn) * horizontal});
     }
     return ways;
 }

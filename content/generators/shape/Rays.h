@@ -17,14 +17,19 @@ public:
     float ViewDistance(Vector3 from, Vector3 way, float reach) const;
 
 private:
+    /// A corner of a triangle, and the ways from there to the other two corners.
     struct Triangle {
         Vector3 a, ab, ac;
     };
+    /// A bounding box around the triangles from index `from` to before `to`. `first` and `second`: indices of
+    /// the two nodes that share these triangles. Both are 0 if the node isn't divided.
     struct Node {
         Vector3 low, high;
         int from, to, first = 0, second = 0;
     };
 
+    /// Adds a node for the triangles from index `from` to before `to`, and all nodes below it. Changes the
+    /// order of these triangles. Returns the index of the node.
     int Build(int from, int to);
     /// Calls `found` with each triangle that the ray hits within `reach` metres, and with its distance, in no
     /// particular order. If a call returns true, stops and returns true; otherwise, returns false. To skip

@@ -33,6 +33,8 @@ struct Quadric {
                2 * (xy * p.x * p.y + xz * p.x * p.z + yz * p.y * p.z) + 2 * (x * p.x + y * p.y + z * p.z) +
                rest;
     }
+    /// Sets `position` to where the error is smallest. Returns false if there is no such single position, for
+    /// example if all planes are nearly parallel.
     bool FindMinimum(Vector3& position) const {
         const double a = yy * zz - yz * yz, b = xz * yz - xy * zz, c = xy * yz - xz * yy;
         const double determinant = xx * a + xy * b + xz * c;
@@ -46,33 +48,38 @@ struct Quadric {
     }
 };
 
+/// A possible step of the simplification: merges the vertices `from` and `to` into one at `position`.
 struct Collapse {
     float cost;
     uint32_t from, to;
-    uint32_t stamp;  // sum of both vertices' stamps; if it has changed, the collapse is outdated
+    uint32_t version;  // sum of both vertices' versions; if it has changed, the collapse is outdated
     Vector3 position;
 
+    /// Puts the cheapest collapse first in a priority queue, which begins with the largest element. The
+    /// vertices decide between equal costs, so that the result is always the same.
     bool operator<(const Collapse& o) const {
-        return cost != o.cost ? cost > o.cost : from != o.from ? from > o.from : to > o.to;
+        if (cost != o.cost) return cost > o.cost;
+        if (from != o.from) return from > o.from;
+        return to > o.to;
     }
 };
 
 class Simplifier {
 public:
     Simplifier(Surface& surface, const SimplifyOptions& options)
-        : m_places(surface.positions),
+        : m_positions(surface.positions),
           m_triangles(surface.triangles),
           m_options(options),
-          m_quadrics(m_places.size()),
-          m_around(m_places.size()),
-          m_stamps(m_places.size()),
-          m_onBorder(m_places.size()),
+          m_quadrics(m_positions.size()),
+          m_around(m_positions.size()),
+          m_versions(m_positions.size()),
+          m_onBorder(m_positions.size()),
           m_alive(surface.TriangleCount(), true) {
         for (uint32_t corner = 0; corner < m_triangles.size(); ++corner)
             m_around[m_triangles[corner]].push_back(corner / 3);
         for (uint32_t t = 0; t < m_alive.size(); ++t) AddTrianglePlane(t);
-        for (uint32_t v = 0; v < m_places.size(); ++v) ConstrainBorder(v);
-        for (uint32_t v = 0; v < m_places.size(); ++v) {
+        for (uint32_t v = 0; v < m_positions.size(); ++v) ConstrainBorder(v);
+        for (uint32_t v = 0; v < m_positions.size(); ++v) {
             for (const uint32_t other : Neighbours(v)) {
                 if (v < other) QueueCollapse(v, other);
             }
@@ -80,24 +87,29 @@ public:
     }
 
     void Run() {
-        size_t left = m_alive.size();
-        while (left > m_options.triangles && !m_queue.empty()) {
+        size_t triangleCount = m_alive.size();
+        while (triangleCount > m_options.triangles && !m_queue.empty()) {
             const Collapse next = m_queue.top();
             m_queue.pop();
-            if (next.stamp != m_stamps[next.from] + m_stamps[next.to]) continue;
-            if (m_around[next.from].empty() || m_around[next.to].empty() || !CanCollapse(next)) continue;
-            left -= Apply(next);
+
+            const bool isOutdated = next.version != m_versions[next.from] + m_versions[next.to];
+            if (isOutdated) continue;
+            const bool isUnused = m_around[next.from].empty() || m_around[next.to].empty();
+            if (isUnused || !CanCollapse(next)) continue;
+            triangleCount -= Apply(next);
         }
     }
 
     Surface Result() const {
         Surface result;
-        std::vector<uint32_t> renamed(m_places.size(), UINT32_MAX);
+        // Add only the vertices that are still used.
+        std::vector<uint32_t> newIndices(m_positions.size(), UINT32_MAX);
         for (uint32_t t = 0; t < m_alive.size(); ++t) {
-            for (uint32_t corner = t * 3; m_alive[t] && corner < t * 3 + 3; ++corner) {
-                uint32_t& name = renamed[m_triangles[corner]];
-                if (name == UINT32_MAX) name = result.Add(m_places[m_triangles[corner]]);
-                result.triangles.push_back(name);
+            if (!m_alive[t]) continue;
+            for (uint32_t corner = t * 3; corner < t * 3 + 3; ++corner) {
+                uint32_t& index = newIndices[m_triangles[corner]];
+                if (index == UINT32_MAX) index = result.Add(m_positions[m_triangles[corner]]);
+                result.triangles.push_back(index);
             }
         }
         return result;
@@ -105,13 +117,14 @@ public:
 
 private:
     Vector3 Corner(uint32_t triangle, int corner) const {
-        return m_places[m_triangles[triangle * 3 + corner]];
+        return m_positions[m_triangles[triangle * 3 + corner]];
     }
     Vector3 Normal(uint32_t triangle) const {
         const Vector3 a = Corner(triangle, 0);
         return Cross(Corner(triangle, 1) - a, Corner(triangle, 2) - a);
     }
 
+    /// Makes it costly to move the triangle's vertices out of its plane.
     void AddTrianglePlane(uint32_t triangle) {
         const Vector3 normal = Normal(triangle);
         const double area = normal.Length() * 0.5;
@@ -126,19 +139,23 @@ private:
         }
     }
 
+    /// If the vertex is on an open border, notes that, and makes it costly to move the vertex off the border.
     void ConstrainBorder(uint32_t vertex) {
         for (const uint32_t other : Neighbours(vertex)) {
-            uint32_t shared = 0, last = 0;
+            // An edge is on a border if only one triangle has it.
+            uint32_t triangleCount = 0, triangle = 0;
             for (const uint32_t t : m_around[vertex]) {
                 if (!HasVertex(t, other)) continue;
-                ++shared;
-                last = t;
+                ++triangleCount;
+                triangle = t;
             }
-            if (shared != 1) continue;
+            if (triangleCount != 1) continue;
             m_onBorder[vertex] = true;
-            const Vector3 along = m_places[other] - m_places[vertex];
-            const Vector3 side = Unit(Cross(along, Normal(last)));
-            m_quadrics[vertex].AddPlane(side, -Dot(side, m_places[vertex]), along.SquaredLength() * 50);
+
+            // The plane through the edge that is perpendicular to the triangle.
+            const Vector3 along = m_positions[other] - m_positions[vertex];
+            const Vector3 side = Unit(Cross(along, Normal(triangle)));
+            m_quadrics[vertex].AddPlane(side, -Dot(side, m_positions[vertex]), along.SquaredLength() * 50);
         }
     }
 
@@ -160,43 +177,49 @@ private:
     }
 
     /// Returns whether the vertex is shared with the mirrored half of the shape.
-    bool IsShared(uint32_t vertex) const { return m_options.isRightHalf && m_places[vertex].x == 0; }
+    bool IsShared(uint32_t vertex) const { return m_options.isRightHalf && m_positions[vertex].x == 0; }
 
+    /// Queues the collapse of an edge, with the best position for the merged vertex and the error there.
     void QueueCollapse(uint32_t from, uint32_t to) {
         const Quadric sum = m_quadrics[from] + m_quadrics[to];
-        const Vector3 middle = (m_places[from] + m_places[to]) * 0.5f;
-        const float length = Distance(m_places[from], m_places[to]);
+        const Vector3 middle = (m_positions[from] + m_positions[to]) * 0.5f;
+        const float length = Distance(m_positions[from], m_positions[to]);
         // If one of the two vertices is less free to move, the merged vertex gets its position. A vertex on a
         // border must stay on the border. A vertex that the mirrored half of the shape also has must stay at
         // x = 0, too.
-        const auto ties = [&](uint32_t v) { return m_onBorder[v] + IsShared(v); };
+        const auto constraints = [&](uint32_t v) { return m_onBorder[v] + IsShared(v); };
         Vector3 position;
-        if (ties(from) != ties(to))
-            position = m_places[ties(from) > ties(to) ? from : to];
+        if (constraints(from) != constraints(to))
+            position = m_positions[constraints(from) > constraints(to) ? from : to];
         else if (!sum.FindMinimum(position) || Distance(position, middle) > length)
             position = middle;
         if (IsShared(from) && IsShared(to)) position.x = 0;
-        m_queue.push({static_cast<float>(std::max(sum.ErrorAt(position), 0.0)), from, to,
-                      m_stamps[from] + m_stamps[to], position});
+        const auto cost = static_cast<float>(std::max(sum.ErrorAt(position), 0.0));
+        m_queue.push({cost, from, to, m_versions[from] + m_versions[to], position});
     }
 
+    /// Returns whether a collapse keeps the surface intact and its edges short enough.
     bool CanCollapse(const Collapse& collapse) const {
         const std::vector<uint32_t> a = Neighbours(collapse.from), b = Neighbours(collapse.to);
         std::vector<uint32_t> common;
         std::set_intersection(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(common));
-        size_t shared = 0;
-        for (const uint32_t t : m_around[collapse.from]) shared += HasVertex(t, collapse.to);
-        // Refuse collapses that would pinch the surface together at one vertex, or that would close a narrow
-        // band between two borders.
-        if (common.size() != shared) return false;
-        if (shared > 1 && m_onBorder[collapse.from] && m_onBorder[collapse.to]) return false;
+        size_t sharedTriangles = 0;
+        for (const uint32_t t : m_around[collapse.from]) sharedTriangles += HasVertex(t, collapse.to);
+
+        // A common neighbour beyond those in the shared triangles: the collapse would pinch the surface
+        // together at one vertex.
+        if (common.size() != sharedTriangles) return false;
+        // An edge across a narrow band between two borders: the collapse would close the band.
+        const bool isBetweenBorders =
+            sharedTriangles > 1 && m_onBorder[collapse.from] && m_onBorder[collapse.to];
+        if (isBetweenBorders) return false;
+
         if (m_options.longestEdge) {
             const float limit = m_options.longestEdge(collapse.position);
-            for (const auto* side : {&a, &b}) {
-                for (const uint32_t other : *side) {
-                    if (other != collapse.from && other != collapse.to &&
-                        Distance(m_places[other], collapse.position) > limit)
-                        return false;
+            for (const auto* neighbours : {&a, &b}) {
+                for (const uint32_t other : *neighbours) {
+                    const bool disappears = other == collapse.from || other == collapse.to;
+                    if (!disappears && Distance(m_positions[other], collapse.position) > limit) return false;
                 }
             }
         }
@@ -212,21 +235,26 @@ private:
             Vector3 corner[3];
             for (int i = 0; i < 3; ++i)
                 corner[i] = m_triangles[t * 3 + i] == vertex ? position : Corner(t, i);
-            const Vector3 now = Cross(corner[1] - corner[0], corner[2] - corner[0]);
-            if (Dot(Unit(now), Unit(Normal(t))) < 0.3f) return false;
-            const float edges = (corner[1] - corner[0]).SquaredLength() +
-                                (corner[2] - corner[1]).SquaredLength() +
-                                (corner[0] - corner[2]).SquaredLength();
-            if (now.Length() < edges * 0.06f) return false;
+            // The length of a triangle's normal is twice its area.
+            const Vector3 newNormal = Cross(corner[1] - corner[0], corner[2] - corner[0]);
+            const bool flips = Dot(Unit(newNormal), Unit(Normal(t))) < 0.3f;
+            if (flips) return false;
+            const float squaredEdges = (corner[1] - corner[0]).SquaredLength() +
+                                       (corner[2] - corner[1]).SquaredLength() +
+                                       (corner[0] - corner[2]).SquaredLength();
+            const bool isThin = newNormal.Length() < squaredEdges * 0.06f;
+            if (isThin) return false;
         }
         return true;
     }
 
+    /// Merges the vertex `from` of the collapse into `to`. Returns the number of triangles that this removes.
     size_t Apply(const Collapse& collapse) {
         const uint32_t from = collapse.from, to = collapse.to;
         size_t removed = 0;
         for (const uint32_t t : m_around[from]) {
-            if (HasVertex(t, to)) {
+            const bool disappears = HasVertex(t, to);
+            if (disappears) {
                 m_alive[t] = false;
                 ++removed;
                 for (uint32_t corner = t * 3; corner < t * 3 + 3; ++corner) {
@@ -238,22 +266,28 @@ private:
             m_around[to].push_back(t);
         }
         m_around[from].clear();
-        m_places[to] = collapse.position;
+
+        m_positions[to] = collapse.position;
         m_quadrics[to] = m_quadrics[to] + m_quadrics[from];
         m_onBorder[to] = m_onBorder[to] || m_onBorder[from];
-        ++m_stamps[from];
-        ++m_stamps[to];
+        // This makes the queued collapses of both vertices outdated, so queue new ones.
+        ++m_versions[from];
+        ++m_versions[to];
         for (const uint32_t other : Neighbours(to)) QueueCollapse(std::min(to, other), std::max(to, other));
         return removed;
     }
 
-    std::vector<Vector3> m_places;
+    std::vector<Vector3> m_positions;
     std::vector<uint32_t> m_triangles;
     const SimplifyOptions& m_options;
     std::vector<Quadric> m_quadrics;
+    /// For each vertex, the triangles that have it as a corner.
     std::vector<std::vector<uint32_t>> m_around;
-    std::vector<uint32_t> m_stamps;
+    /// For each vertex, how many times it has been merged.
+    std::vector<uint32_t> m_versions;
+    /// For each vertex, whether it is on an open border.
     std::vector<bool> m_onBorder;
+    /// For each triangle, whether it still exists.
     std::vector<bool> m_alive;
     std::priority_queue<Collapse> m_queue;
 };

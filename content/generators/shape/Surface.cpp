@@ -30,6 +30,7 @@ Cell CellOf(Vector3 position) {
     return {number(position.x), number(position.y), number(position.z)};
 }
 
+/// Returns the angle of a triangle at one of its corners. `corner`: index in `surface.triangles`.
 float CornerAngle(const Surface& surface, size_t corner) {
     const size_t first = corner / 3 * 3;
     const Vector3 here = surface.positions[surface.triangles[corner]];
@@ -41,12 +42,14 @@ float CornerAngle(const Surface& surface, size_t corner) {
 }  // namespace
 
 BoneWeights BoneWeights::Strongest(const std::map<uint16_t, float>& weights, size_t most) {
+    // Negative weights, so that the strongest bones come first.
     std::vector<std::pair<float, uint16_t>> order;
     for (const auto& [bone, weight] : weights) order.emplace_back(-weight, bone);
     std::sort(order.begin(), order.end());
     order.resize(std::min(order.size(), most));
+
     float total = 0;
-    for (const auto& [weight, bone] : order) total -= weight;
+    for (const auto& [negativeWeight, bone] : order) total -= negativeWeight;
     BoneWeights result;
     result.weights = {};
     for (size_t i = 0; i < order.size(); ++i) {
@@ -126,16 +129,18 @@ Surface Surface::Mirrored() const {
 
 Surface Surface::ExtractTriangles(const std::vector<uint32_t>& corners) const {
     Surface result;
-    std::vector<uint32_t> renamed(positions.size(), UINT32_MAX);
+    // The index in `result` of each vertex, or UINT32_MAX if it hasn't been copied yet.
+    std::vector<uint32_t> newIndices(positions.size(), UINT32_MAX);
     for (const uint32_t index : corners) {
-        if (renamed[index] == UINT32_MAX) {
-            renamed[index] = result.Add(positions[index]);
+        const bool isNew = newIndices[index] == UINT32_MAX;
+        if (isNew) {
+            newIndices[index] = result.Add(positions[index]);
             if (!normals.empty()) result.normals.push_back(normals[index]);
             if (!colours.empty()) result.colours.push_back(colours[index]);
             if (!coordinates.empty()) result.coordinates.push_back(coordinates[index]);
             if (!weights.empty()) result.weights.push_back(weights[index]);
         }
-        result.triangles.push_back(renamed[index]);
+        result.triangles.push_back(newIndices[index]);
     }
     return result;
 }
@@ -149,21 +154,24 @@ Surface& Surface::ComputeNormals(float creaseDegrees) {
     Surface result;
     result.triangles.resize(triangles.size());
     const float limit = std::cos(creaseDegrees * engine::DegreesToRadians);
+    const bool hasCreases = creaseDegrees < 180;
     for (uint32_t vertex = 0; vertex < positions.size(); ++vertex) {
-        std::map<std::tuple<int, int, int>, uint32_t>
-            made;  // new vertices by their rounded normals; equal normals share one
+        // The copies of this vertex, by their rounded normals. Corners with the same normal share a copy.
+        std::map<std::tuple<int, int, int>, uint32_t> copies;
         for (const uint32_t corner : cornersAt[vertex]) {
+            // The normal is the average over all triangles here that aren't behind a crease.
             const Vector3 own = faces[corner / 3];
             Vector3 sum;
             for (const uint32_t other : cornersAt[vertex]) {
                 const Vector3 face = faces[other / 3];
-                if (creaseDegrees >= 180 || Dot(own, face) >= limit) sum += face * CornerAngle(*this, other);
+                if (!hasCreases || Dot(own, face) >= limit) sum += face * CornerAngle(*this, other);
             }
             const Vector3 normal = sum.Normalised();
             const auto key = std::make_tuple(static_cast<int>(std::lround(normal.x * 500)),
                                              static_cast<int>(std::lround(normal.y * 500)),
                                              static_cast<int>(std::lround(normal.z * 500)));
-            const auto [place, isNew] = made.try_emplace(key, static_cast<uint32_t>(result.positions.size()));
+            const auto [copy, isNew] =
+                copies.try_emplace(key, static_cast<uint32_t>(result.positions.size()));
             if (isNew) {
                 result.positions.push_back(positions[vertex]);
                 result.normals.push_back(normal);
@@ -171,7 +179,7 @@ Surface& Surface::ComputeNormals(float creaseDegrees) {
                 if (!coordinates.empty()) result.coordinates.push_back(coordinates[vertex]);
                 if (!weights.empty()) result.weights.push_back(weights[vertex]);
             }
-            result.triangles[corner] = place->second;
+            result.triangles[corner] = copy->second;
         }
     }
     return *this = std::move(result);
@@ -179,6 +187,7 @@ Surface& Surface::ComputeNormals(float creaseDegrees) {
 
 std::vector<Vector3> Surface::SmoothNormals() const {
     const std::vector<Vector3> faces = FaceNormals(*this);
+    // For each position, the sum of the adjacent triangles' normals. A triangle counts by its angle there.
     std::map<Cell, Vector3> sums;
     for (size_t corner = 0; corner < triangles.size(); ++corner) {
         sums[CellOf(positions[triangles[corner]])] += faces[corner / 3] * CornerAngle(*this, corner);
@@ -189,19 +198,21 @@ std::vector<Vector3> Surface::SmoothNormals() const {
 }
 
 Surface& Surface::Weld() {
-    std::map<Cell, uint32_t> made;
     Surface result;
-    std::vector<uint32_t> renamed(positions.size());
+    std::map<Cell, uint32_t> vertexAt;
+    std::vector<uint32_t> newIndices(positions.size());
     for (size_t i = 0; i < positions.size(); ++i) {
-        const auto [place, isNew] =
-            made.try_emplace(CellOf(positions[i]), static_cast<uint32_t>(result.positions.size()));
+        const auto [vertex, isNew] =
+            vertexAt.try_emplace(CellOf(positions[i]), static_cast<uint32_t>(result.positions.size()));
         if (isNew) result.positions.push_back(positions[i]);
-        renamed[i] = place->second;
+        newIndices[i] = vertex->second;
     }
+
     for (size_t t = 0; t < triangles.size(); t += 3) {
-        const uint32_t a = renamed[triangles[t]], b = renamed[triangles[t + 1]],
-                       c = renamed[triangles[t + 2]];
-        if (a != b && b != c && c != a) result.AddTriangle(a, b, c);
+        const uint32_t a = newIndices[triangles[t]], b = newIndices[triangles[t + 1]],
+                       c = newIndices[triangles[t + 2]];
+        const bool hasCollapsed = a == b || b == c || c == a;
+        if (!hasCollapsed) result.AddTriangle(a, b, c);
     }
     return *this = std::move(result);
 }

@@ -7,8 +7,8 @@ namespace content {
 
 Surface Sweep(const std::vector<CrossSection>& sections, int sides) {
     Surface surface;
-    std::vector<float> along;
-    const auto ring = [&](size_t rib) { return static_cast<uint32_t>(rib * sides); };
+    // Returns the index of a cross-section's first vertex.
+    const auto ring = [&](size_t section) { return static_cast<uint32_t>(section * sides); };
     for (size_t i = 0; i < sections.size(); ++i) {
         const float v = static_cast<float>(i) / (sections.size() - 1);
         for (int k = 0; k < sides; ++k) {
@@ -24,12 +24,15 @@ Surface Sweep(const std::vector<CrossSection>& sections, int sides) {
             surface.AddQuad(ring(i - 1) + k, ring(i - 1) + next, ring(i) + next, ring(i) + k);
         }
     }
+
+    // Close both ends with triangles around a vertex in the middle.
     for (const size_t end : {size_t{0}, sections.size() - 1}) {
+        const bool isLast = end > 0;
         const uint32_t middle = surface.Add(sections[end].centre);
-        surface.coordinates.push_back({0.5f, end ? 1.0f : 0.0f});
+        surface.coordinates.push_back({0.5f, isLast ? 1.0f : 0.0f});
         for (int k = 0; k < sides; ++k) {
             const uint32_t here = ring(end) + k, next = ring(end) + (k + 1) % sides;
-            if (end)
+            if (isLast)
                 surface.AddTriangle(here, next, middle);
             else
                 surface.AddTriangle(next, here, middle);
@@ -47,6 +50,7 @@ Surface SweepUpperHalf(const std::vector<CrossSection>& sections, int pieces) {
                         sections[i].up * std::sin(turn));
             surface.coordinates.push_back(
                 {static_cast<float>(k) / pieces, static_cast<float>(i) / (sections.size() - 1)});
+            // Connect the vertex with the previous cross-section and with the previous vertex of this one.
             if (i == 0 || k == 0) continue;
             const auto here = static_cast<uint32_t>(surface.VertexCount() - 1), below = here - pieces - 1;
             surface.AddQuad(below - 1, below, here, here - 1);
@@ -58,6 +62,7 @@ Surface SweepUpperHalf(const std::vector<CrossSection>& sections, int pieces) {
 std::vector<Vector3> CurveThrough(const std::vector<Vector3>& points, int between) {
     std::vector<Vector3> result;
     const auto at = [&](int i) { return points[std::clamp(i, 0, static_cast<int>(points.size()) - 1)]; };
+    // A Catmull-Rom spline: the curve from `b` to `c` also depends on the points before and after them.
     for (int i = 0; i + 1 < static_cast<int>(points.size()); ++i) {
         const Vector3 a = at(i - 1), b = at(i), c = at(i + 1), d = at(i + 2);
         for (int k = 0; k <= between; ++k) {
@@ -76,8 +81,8 @@ std::vector<CrossSection> SectionsAlong(const std::vector<Vector3>& path,
                                         const std::function<Vector3(Vector3)>& normal) {
     std::vector<CrossSection> sections;
     for (size_t i = 0; i < path.size(); ++i) {
-        const Vector3 along =
-            (path[std::min(i + 1, path.size() - 1)] - path[i == 0 ? 0 : i - 1]).Normalised();
+        const Vector3 next = path[std::min(i + 1, path.size() - 1)], previous = path[i == 0 ? 0 : i - 1];
+        const Vector3 along = (next - previous).Normalised();
         const Vector3 up = ProjectOnPlane(normal(path[i]), along).Normalised();
         const Vector2 half = halfSize(static_cast<float>(i) / (path.size() - 1));
         sections.push_back({path[i], Cross(up, along) * half.x, up * half.y});

@@ -15,6 +15,7 @@ constexpr int Views = 60;
 class VisibilityBuffer {
 public:
     VisibilityBuffer(const std::vector<Vector3>& places, const Quaternion& rotation) {
+        // Convert the positions to pixels in x and y, and to the distance from the viewer in z.
         Vector3 low = Vector3::One() * 1e9f, high = low * -1;
         for (const Vector3 position : places) {
             const Vector3 p = rotation.Inverse() * position / Pixel;
@@ -31,16 +32,19 @@ public:
     void DrawTriangle(uint32_t number, const uint32_t* corners) {
         const Vector3 a = m_places[corners[0]], b = m_places[corners[1]], c = m_places[corners[2]];
         const float area = (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
-        // Skip triangles that show their back.
-        if (area >= 0) return;
+        const bool showsBack = area >= 0;
+        if (showsBack) return;
+
         const auto [left, right] = std::minmax({a.x, b.x, c.x});
         const auto [bottom, top] = std::minmax({a.y, b.y, c.y});
         for (int y = static_cast<int>(bottom); y <= static_cast<int>(top); ++y) {
             for (int x = static_cast<int>(left); x <= static_cast<int>(right); ++x) {
+                // The pixel's middle, as seen from `a`: (b - a) * toB + (c - a) * toC.
                 const float px = static_cast<float>(x) + 0.5f - a.x, py = static_cast<float>(y) + 0.5f - a.y;
                 const float toB = (px * (c.y - a.y) - py * (c.x - a.x)) / area;
                 const float toC = ((b.x - a.x) * py - (b.y - a.y) * px) / area;
-                if (toB < 0 || toC < 0 || toB + toC > 1) continue;
+                const bool isOutside = toB < 0 || toC < 0 || toB + toC > 1;
+                if (isOutside) continue;
                 const float depth = a.z + toB * (b.z - a.z) + toC * (c.z - a.z);
                 Nearest& nearest = m_nearest[static_cast<size_t>(y * m_width + x)];
                 if (depth < nearest.depth) nearest = {depth, number};
@@ -49,15 +53,16 @@ public:
     }
     /// Adds `share` to the entry in `seen` of each triangle that is visible in this view.
     void CountVisible(std::vector<float>& seen, float share) const {
-        std::vector<bool> met(seen.size());
+        std::vector<bool> isVisible(seen.size());
         for (const Nearest& nearest : m_nearest) {
-            if (nearest.triangle != None) met[nearest.triangle] = true;
+            if (nearest.triangle != None) isVisible[nearest.triangle] = true;
         }
-        for (size_t i = 0; i < seen.size(); ++i) seen[i] += met[i] ? share : 0;
+        for (size_t i = 0; i < seen.size(); ++i) seen[i] += isVisible[i] ? share : 0;
     }
 
 private:
     static constexpr uint32_t None = UINT32_MAX;
+    /// The nearest triangle at a pixel, or None.
     struct Nearest {
         float depth;
         uint32_t triangle;

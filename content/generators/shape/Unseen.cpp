@@ -21,66 +21,100 @@ constexpr float Large = 2.5f;
 /// Returns the points of a triangle that are checked for visibility: some all over the triangle, and some
 /// close to its edges, because a triangle that is mostly covered may be visible only there.
 std::vector<Vector3> SamplePoints(Vector3 a, Vector3 b, Vector3 c) {
-    constexpr float Apart = 0.12f, Inwards = 0.004f;
-    std::vector<Vector3> places;
+    std::vector<Vector3> points;
+    // The corners and the middles of the edges, moved a little towards the triangle's middle.
+    constexpr float MetresFromEdge = 0.004f;
     const Vector3 middle = (a + b + c) / 3;
     for (const Vector3 edge : {a, b, c, (a + b) / 2, (b + c) / 2, (c + a) / 2})
-        places.push_back(Lerp(edge, middle, std::min(Inwards / Distance(edge, middle), 0.1f)));
+        points.push_back(Lerp(edge, middle, std::min(MetresFromEdge / Distance(edge, middle), 0.1f)));
+
+    // Rows of points all over the triangle, about 12 cm apart.
+    constexpr float MetresBetweenRows = 0.12f;
     const float longest = std::max({Distance(a, b), Distance(b, c), Distance(c, a)});
-    const int rows = std::max(static_cast<int>(longest / Apart), 1);
+    const int rows = std::max(static_cast<int>(longest / MetresBetweenRows), 1);
     for (int i = 0; i < rows; ++i) {
         for (int k = 0; i + k < rows; ++k) {
-            places.push_back(a + (b - a) * ((static_cast<float>(i) + 1 / 3.0f) / static_cast<float>(rows)) +
+            points.push_back(a + (b - a) * ((static_cast<float>(i) + 1 / 3.0f) / static_cast<float>(rows)) +
                              (c - a) * ((static_cast<float>(k) + 1 / 3.0f) / static_cast<float>(rows)));
         }
     }
-    return places;
+    return points;
 }
+
+/// Checks which triangles cameras can see. The arguments are those of SeenPart().
+class CameraSight {
+public:
+    CameraSight(const std::vector<const Surface*>& covers, float lowest, const std::vector<ClosedBox>& closed)
+        : m_covers(covers), m_lowest(lowest), m_closed(closed) {}
+
+    bool SeesTriangle(Vector3 a, Vector3 b, Vector3 c) const {
+        const Vector3 front = Unit(Cross(b - a, c - a));
+        const bool isLarge = std::max({Distance(a, b), Distance(b, c), Distance(c, a)}) > Large;
+        if (isLarge) return true;
+
+        const Quaternion toFront = Quaternion::FromTo({0, 1, 0}, front);
+        float turn = 0;
+        for (const Vector3 position : SamplePoints(a, b, c)) {
+            // Turn the directions by another angle for each point, so that the points are checked from
+            // different sides.
+            turn += 47;
+            const Quaternion rotation = toFront * Quaternion::Euler({0, turn, 0});
+            // Begin a little in front of the triangle, so that it doesn't cover itself.
+            if (SeesPoint(position + front * 1e-4f, rotation)) return true;
+        }
+        return false;
+    }
+
+private:
+    /// Returns whether a point is visible from enough directions. `rotation` turns the upper half of a sphere
+    /// to the directions that are checked.
+    bool SeesPoint(Vector3 position, const Quaternion& rotation) const {
+        int visibleCount = 0;
+        for (const Vector3 upright : m_upperHalf) {
+            if (!SeesPointFrom(position, rotation * upright)) continue;
+            ++visibleCount;
+            if (visibleCount > Chance) return true;
+        }
+        return false;
+    }
+
+    /// Returns whether there is a place for a camera in the direction `way` from which it sees the point.
+    bool SeesPointFrom(Vector3 position, Vector3 way) const {
+        const float farthest = m_covers.ViewDistance(position, way, Far);
+        for (float distance = Near; distance <= farthest; distance *= 1.4f) {
+            const Vector3 camera = position + way * distance;
+            const auto containsCamera = [&](const ClosedBox& box) { return box.Contains(camera); };
+            if (camera.y >= m_lowest && std::ranges::none_of(m_closed, containsCamera)) return true;
+        }
+        return false;
+    }
+
+    const TriangleTree m_covers;
+    const float m_lowest;
+    const std::vector<ClosedBox>& m_closed;
+    const std::vector<Vector3> m_upperHalf = HemisphereDirections(Looks);
+};
 
 }  // namespace
 
 Surface SeenPart(const Surface& surface, const std::vector<const Surface*>& covers, float lowest,
                  const std::vector<ClosedBox>& closed) {
-    const TriangleTree tree(covers);
-    const std::vector<Vector3> ways = HemisphereDirections(Looks);
-    const auto sees = [&](Vector3 position, Vector3 way) {
-        const float sight = tree.ViewDistance(position, way, Far);
-        for (float away = Near; away <= sight; away *= 1.4f) {
-            const Vector3 eye = position + way * away;
-            const auto isClosed = [&](const ClosedBox& box) { return box.Contains(eye); };
-            if (eye.y >= lowest && std::ranges::none_of(closed, isClosed)) return true;
-        }
-        return false;
-    };
-    const auto isSeen = [&](const uint32_t* corner) {
-        const Vector3 a = surface.positions[corner[0]], b = surface.positions[corner[1]],
-                      c = surface.positions[corner[2]], front = Unit(Cross(b - a, c - a));
-        if (std::max({Distance(a, b), Distance(b, c), Distance(c, a)}) > Large) return true;
-        const Quaternion upright = Quaternion::FromTo({0, 1, 0}, front);
-        float turn = 0;
-        return std::ranges::any_of(SamplePoints(a, b, c), [&](Vector3 position) {
-            // Turn the directions in `ways` by another angle for each point, so that the points are checked
-            // from different sides.
-            const Quaternion turned = upright * Quaternion::Euler({0, turn += 47, 0});
-            int met = 0;
-            return std::ranges::any_of(ways, [&](Vector3 way) {
-                return sees(position + front * 1e-4f, turned * way) && ++met > Chance;
-            });
-        });
-    };
-    const int count = static_cast<int>(surface.TriangleCount());
-    std::vector<char> seen(surface.TriangleCount());
+    const CameraSight sight(covers, lowest, closed);
+    // Not a vector of bool, because several threads write to it.
+    std::vector<char> isSeen(surface.TriangleCount());
     constexpr int Batch = 32;
-    ParallelFor((count + Batch - 1) / Batch, [&](int batch) {
-        for (int i = batch * Batch; i < std::min(count, (batch + 1) * Batch); ++i)
-            seen[static_cast<size_t>(i)] = isSeen(&surface.triangles[static_cast<size_t>(i) * 3]);
+    ParallelForBatches(static_cast<int>(surface.TriangleCount()), Batch, [&](int i) {
+        const uint32_t* corners = &surface.triangles[static_cast<size_t>(i) * 3];
+        isSeen[static_cast<size_t>(i)] = sight.SeesTriangle(
+            surface.positions[corners[0]], surface.positions[corners[1]], surface.positions[corners[2]]);
     });
-    std::vector<uint32_t> left;
-    for (size_t i = 0; i < seen.size(); ++i) {
-        const uint32_t* corner = &surface.triangles[i * 3];
-        if (seen[i]) left.insert(left.end(), corner, corner + 3);
+
+    std::vector<uint32_t> kept;
+    for (size_t i = 0; i < isSeen.size(); ++i) {
+        const uint32_t* corners = &surface.triangles[i * 3];
+        if (isSeen[i]) kept.insert(kept.end(), corners, corners + 3);
     }
-    return surface.ExtractTriangles(left);
+    return surface.ExtractTriangles(kept);
 }
 
 }  // namespace content

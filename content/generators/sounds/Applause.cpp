@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <utility>
 
 #include "content/generators/sounds/Tones.h"
 
@@ -24,14 +23,19 @@ public:
 
     /// Adds one clap. `pitch`: the frequency in hertz at which the air between the palms rings for a moment.
     void AddClap(double start, double pitch, double loudness) {
+        // The filter that lets the air ring: each sample depends on the two before it.
         const double fall = std::exp(-1 / (0.0022 * Rate)), turn = 2 * std::cos(pitch * TwoPi / Rate) * fall;
+        double last = 0, beforeLast = 0;
+
         const auto first = static_cast<size_t>(start * Rate);
-        double last = 0, before = 0;
-        for (size_t i = 0; i < Rate / 16 && first + i < m_samples.size(); ++i) {
+        constexpr size_t Length = Rate / 16;
+        for (size_t i = 0; i < Length && first + i < m_samples.size(); ++i) {
+            // A very short noise, and what rings after it.
             const double time = static_cast<double>(i) / Rate;
             const double burst = (2 * Random() - 1) * std::exp(-time / 0.0035);
-            const double ring = burst + turn * last - fall * fall * before;
-            before = std::exchange(last, ring);
+            const double ring = burst + turn * last - fall * fall * beforeLast;
+            beforeLast = last;
+            last = ring;
             m_samples[first + i] += loudness * (ring + 1.5 * burst);
         }
     }
@@ -44,6 +48,7 @@ public:
     }
 
     void AddGong(double loudness) {
+        // `pitch` is in hertz, `lasts` in seconds. `share` is the loudness relative to the first tone.
         constexpr struct {
             double pitch, share, lasts;
         } Tones[] = {{98, 1, 1.6},     {147, 0.7, 1.3},  {203, 0.6, 1.1}, {262, 0.45, 0.9},
@@ -63,18 +68,20 @@ public:
     std::vector<float> ToSamples(double loudness) const {
         double loudest = 0;
         for (const double sample : m_samples) loudest = std::max(loudest, std::abs(sample));
+
         std::vector<float> finished;
         const double end = static_cast<double>(m_samples.size()), fade = 0.15 * Rate;
         for (const double sample : m_samples) {
-            const double left = std::min((end - static_cast<double>(finished.size())) / fade, 1.0);
-            finished.push_back(static_cast<float>(std::tanh(1.4 * sample / loudest) * loudness * left));
+            const double fadeOut = std::min((end - static_cast<double>(finished.size())) / fade, 1.0);
+            // Compress the loudest samples smoothly.
+            finished.push_back(static_cast<float>(std::tanh(1.4 * sample / loudest) * loudness * fadeOut));
         }
         return finished;
     }
 
 private:
     std::vector<double> m_samples;
-    uint32_t m_random = 5;
+    uint32_t m_random = 5;  // state of the random number generator
 };
 
 std::vector<float> ClapSound() {
@@ -86,7 +93,8 @@ std::vector<float> ClapSound() {
 /// Returns the applause of a full house. It grows for almost two seconds, and thins out towards the end.
 std::vector<float> ApplauseSound() {
     TheatreSound sound(8);
-    for (int i = 0; i < 260; ++i) {
+    constexpr int People = 260;
+    for (int i = 0; i < People; ++i) {
         const double far = sound.Random();
         sound.AddPerson(1.8 * sound.Random(), 8 - 4.5 * sound.Random(), 1 / (1 + 9 * far));
     }

@@ -13,8 +13,9 @@ std::vector<float> Ringtone() {
     LoopingSound ring(3.2);
     double time = 0.02;
     for (const int note : Notes) {
-        ring.AddChime(time, note, 0.5, 0.22);
-        ring.AddChime(time + 1.15, note, 0.35, 0.22);
+        constexpr double Decay = 0.22;
+        ring.AddChime(time, note, 0.5, Decay);
+        ring.AddChime(time + 1.15, note, 0.35, Decay);
         time += 0.14;
     }
     ring.AddEcho(0.25);
@@ -26,6 +27,8 @@ std::vector<float> Ringtone() {
 void WriteCallSounds(const std::string& assets) {
     const std::string folder = assets + "/Sounds/Voice/";
     WriteSound(folder + "Ring", Ringtone(), LoopingSound::Rate);
+
+    // The numbers of a tone are: pitch at its beginning and at its end, start, length, loudness.
     WriteSound(folder + "CallTaken",
                MixTones(0.42, {{523, 523, 0, 0.2, 0.13}, {784, 784, 0.12, 0.28, 0.14}}));
     WriteSound(folder + "CallEnded", MixTones(0.46, {{587, 587, 0, 0.2, 0.12}, {392, 392, 0.14, 0.3, 0.13}}));

@@ -53,10 +53,11 @@ private:
     /// Adds a sound. `wave` returns the sample for a time in seconds since `start`.
     template <typename Wave>
     void Add(double start, double lasts, Wave&& wave);
+    /// Returns a random number from -1 to 1.
     double Noise();
 
     std::vector<double> m_samples;
-    uint32_t m_random = 1;
+    uint32_t m_random = 1;  // state of the random number generator
 };
 
 }  // namespace content

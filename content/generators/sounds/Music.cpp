@@ -8,12 +8,15 @@ namespace content {
 
 namespace {
 
+// Notes are MIDI numbers, as in LoopingSound.
+
+/// The harmony of a bar, which has four beats.
 struct Bar {
     int bass;
     int chord[4];
 };
 struct Note {
-    double beat;
+    double beat;  // since the beginning of the music
     int note;
     double loudness;
 };
@@ -29,22 +32,30 @@ std::vector<float> EveningMusic() {
                                {12, 76, 0.9},   {16, 81, 0.8},   {17.5, 78, 0.7}, {18, 76, 0.7},
                                {20, 78, 0.8},   {21.5, 74, 0.6}, {24.5, 71, 0.6}, {25.5, 74, 0.7},
                                {26.5, 78, 0.8}, {28, 76, 0.9},   {30, 74, 0.6},   {31, 71, 0.5}};
-    constexpr int Order[] = {0, 2, 1, 3, 2, 1, 3, 2};
-    constexpr double Beat = 60.0 / 76;
+    constexpr int Order[] = {0, 2, 1, 3, 2, 1, 3, 2};  // in which the chord's notes are struck in each bar
+    constexpr double Beat = 60.0 / 76;                 // in seconds
+
     LoopingSound music(std::size(Bars) * 4 * Beat);
     for (size_t bar = 0; bar < std::size(Bars); ++bar) {
         const double start = static_cast<double>(bar) * 4 * Beat;
         music.AddBassNote(start, Bars[bar].bass, 0.17);
         music.AddBassNote(start + 2.5 * Beat, Bars[bar].bass + 12, 0.10);
-        // The chord's notes begin before the bar and last into the next one.
+
+        // The chord's notes begin before the bar and last into the next one. In the first bar, they begin at
+        // the end of the loop: add the loop's length, because a start can't be negative.
         for (const int note : Bars[bar].chord)
             music.AddBowedNote(start + music.Seconds() - 0.5 * Beat, 5.5 * Beat, note, 0.035);
+
+        // Strike the chord's notes at every half beat, with a few rests. Those on a beat are louder.
         for (int i = 0; i < 8; ++i) {
-            if (i == 0 || (i + static_cast<int>(bar)) % 5 == 4) continue;
-            music.AddChime(start + i * Beat / 2, Bars[bar].chord[Order[i]] + 12, 0.075 + 0.025 * (i % 2 == 0),
-                           0.7);
+            const bool isRest = i == 0 || (i + static_cast<int>(bar)) % 5 == 4;
+            if (isRest) continue;
+            const bool isOnBeat = i % 2 == 0;
+            const double loudness = isOnBeat ? 0.1 : 0.075;
+            music.AddChime(start + i * Beat / 2, Bars[bar].chord[Order[i]] + 12, loudness, 0.7);
         }
     }
+
     for (const Note& note : Melody) music.AddChime(note.beat * Beat, note.note, 0.16 * note.loudness);
     music.AddEcho(0.5);
     return music.ToSamples(0.10);
@@ -54,16 +65,20 @@ std::vector<float> LightShowMusic() {
     constexpr Bar Bars[] = {{33, {57, 60, 64, 71}}, {41, {57, 60, 64, 65}}, {36, {55, 60, 64, 67}},
                             {43, {55, 59, 62, 69}}, {33, {57, 60, 64, 71}}, {38, {57, 60, 62, 65}},
                             {41, {57, 60, 65, 69}}, {40, {56, 59, 62, 64}}};
-    constexpr int Order[] = {0, 1, 2, 3, 2, 3, 1, 2};
-    constexpr double Beat = 60.0 / 104;
+    constexpr int Order[] = {0, 1, 2, 3, 2, 3, 1, 2};  // in which the chord's notes are struck in each bar
+    constexpr double Beat = 60.0 / 104;                // in seconds
+
     LoopingSound music(std::size(Bars) * 4 * Beat);
     for (size_t bar = 0; bar < std::size(Bars); ++bar) {
         const double start = static_cast<double>(bar) * 4 * Beat;
         for (const int note : Bars[bar].chord) music.AddBowedNote(start, 4.4 * Beat, note, 0.04);
         for (const double beat : {0.0, 1.5, 2.5, 3.5})
             music.AddBassNote(start + beat * Beat, Bars[bar].bass, 0.22);
-        for (const double beat : {0.0, 2.0, 2.75})
-            music.AddDrumBeat(start + beat * Beat, beat == 2.75 ? 0.3 : 0.55);
+        music.AddDrumBeat(start, 0.55);
+        music.AddDrumBeat(start + 2.0 * Beat, 0.55);
+        music.AddDrumBeat(start + 2.75 * Beat, 0.3);
+
+        // Half beats: a brush, and the chord's notes.
         for (int i = 0; i < 8; ++i) {
             music.AddBrushStroke(start + i * Beat / 2, i % 4 == 2 ? 0.09 : 0.035);
             music.AddChime(start + i * Beat / 2, Bars[bar].chord[Order[i]] + 12, i % 3 == 0 ? 0.16 : 0.10,

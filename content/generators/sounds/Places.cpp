@@ -17,10 +17,11 @@ std::vector<float> FountainSound() {
     water.AddNoise(1, 350, 1500);
     water.AddNoise(0.12, 1500, 5000);
     for (int i = 0; i < 1400; ++i) {
-        const double pitch = 450 * std::pow(6, water.Random()), small = 450 / pitch;
+        // Large bubbles sound deeper, louder and longer. The largest have the size 1.
+        const double pitch = 450 * std::pow(6, water.Random()), size = 450 / pitch;
         water.AddBubble(water.Random() * water.Seconds(), pitch,
-                        0.35 * water.Random() * water.Random() * (0.4 + small),
-                        0.004 + 0.02 * small * water.Random());
+                        0.35 * water.Random() * water.Random() * (0.4 + size),
+                        0.004 + 0.02 * size * water.Random());
     }
     return water.ToSamples(0.10);
 }
@@ -28,20 +29,24 @@ std::vector<float> FountainSound() {
 /// Returns the songs of two birds in one tree, and of a third bird that answers from farther away.
 std::vector<float> BirdSound() {
     struct Note {
-        double begins, lasts, from, to;
+        double begins, lasts;  // seconds
+        double from, to;       // hertz
     };
     static const std::vector<Note> Songs[] = {
         {{0, 0.16, 2250, 2480}, {0.2, 0.13, 2700, 2560}, {0.37, 0.24, 2150, 2320}},
         {{0, 0.12, 2900, 3350}, {0.15, 0.18, 3300, 2650}, {0.4, 0.12, 2900, 3350}, {0.55, 0.2, 3300, 2500}},
         {{0, 0.07, 4100, 3600}, {0.1, 0.07, 4100, 3600}, {0.2, 0.07, 4200, 3650}, {0.3, 0.09, 4300, 3500}},
         {{0, 0.3, 2050, 2150}, {0.36, 0.1, 2750, 3050}}};
+
     LoopingSound tree(14);
     double time = 0.3;
     for (int i = 0; time < tree.Seconds() - 0.8; ++i) {
-        const double height = 0.95 + 0.1 * tree.Random(),
-                     loudness = i % 3 == 2 ? 0.25 : 0.6 + 0.4 * tree.Random();
-        for (const Note& note : Songs[(i * 3 + i / 4) % 4])
-            tree.AddChirp(time + note.begins, note.lasts, note.from * height, note.to * height, loudness);
+        const double pitch = 0.95 + 0.1 * tree.Random();  // relative to the song's notes
+        const bool isFarBird = i % 3 == 2;
+        const double loudness = isFarBird ? 0.25 : 0.6 + 0.4 * tree.Random();
+        const std::vector<Note>& song = Songs[(i * 3 + i / 4) % 4];  // all songs, in changing order
+        for (const Note& note : song)
+            tree.AddChirp(time + note.begins, note.lasts, note.from * pitch, note.to * pitch, loudness);
         time += 0.9 + 1.3 * tree.Random();
     }
     tree.AddEcho(0.5);
@@ -63,11 +68,14 @@ std::vector<float> LakeSound() {
 /// Adds the voices of people who sit together. Each of them talks for a while and then listens.
 void AddConversation(LoopingSound& place, int people, double loudness) {
     for (int i = 0; i < people; ++i) {
-        const double pitch = i % 2 == 0 ? 105 + 35 * place.Random() : 185 + 50 * place.Random();
-        const double near = loudness * (0.35 + 0.65 * place.Random());
-        for (double time = 3 * place.Random(); time < place.Seconds();) {
+        const bool isMan = i % 2 == 0;
+        const double pitch = isMan ? 105 + 35 * place.Random() : 185 + 50 * place.Random();
+        const double ownLoudness = loudness * (0.35 + 0.65 * place.Random());
+
+        double time = 3 * place.Random();
+        while (time < place.Seconds()) {
             const double lasts = 0.8 + 1.6 * place.Random();
-            place.AddSpeech(time, lasts, pitch * (0.94 + 0.12 * place.Random()), near);
+            place.AddSpeech(time, lasts, pitch * (0.94 + 0.12 * place.Random()), ownLoudness);
             time += lasts + 0.3 + 2.5 * place.Random();
         }
     }
@@ -77,6 +85,8 @@ void AddConversation(LoopingSound& place, int people, double loudness) {
 std::vector<float> CafeSound() {
     LoopingSound tables(12);
     AddConversation(tables, 8, 0.5);
+
+    // Cups and spoons. Some of them sound twice.
     for (int i = 0; i < 9; ++i) {
         const double time = tables.Random() * tables.Seconds();
         const int note = 97 + static_cast<int>(7 * tables.Random());
@@ -92,6 +102,8 @@ std::vector<float> MarketSound() {
     constexpr int Chimes[] = {86, 90, 93, 95, 98};
     LoopingSound stalls(15);
     AddConversation(stalls, 14, 0.4);
+
+    // From time to time, a few of the chimes sound.
     for (double time = 1; time < stalls.Seconds() - 1; time += 2.2 + 2.6 * stalls.Random()) {
         double stroke = time;
         for (int i = 0; i < 4; ++i, stroke += 0.09 + 0.22 * stalls.Random())
@@ -106,15 +118,15 @@ std::vector<float> MarketSound() {
 
 void WritePlaceSounds(const std::string& assets) {
     const std::string folder = assets + "/Sounds/Places/";
-    const auto write = [&](const char* name, const std::vector<float>& samples) {
+    const auto writeLoop = [&](const char* name, const std::vector<float>& samples) {
         WriteSound(folder + name, samples, LoopingSound::Rate);
     };
-    write("Birds", BirdSound());
-    write("Cafe", CafeSound());
-    write("Evening", EveningMusic());
-    write("Fountain", FountainSound());
-    write("Lake", LakeSound());
-    write("Market", MarketSound());
+    writeLoop("Birds", BirdSound());
+    writeLoop("Cafe", CafeSound());
+    writeLoop("Evening", EveningMusic());
+    writeLoop("Fountain", FountainSound());
+    writeLoop("Lake", LakeSound());
+    writeLoop("Market", MarketSound());
 }
 
 }  // namespace content

@@ -10,16 +10,17 @@ namespace content {
 namespace {
 
 void Add(std::vector<float>& samples, const Tone& tone) {
-    double turns = 0;
-    const auto count = static_cast<size_t>(tone.lasts * Rate),
-               first = static_cast<size_t>(tone.begins * Rate);
+    const auto count = static_cast<size_t>(tone.lasts * Rate);
+    const auto first = static_cast<size_t>(tone.begins * Rate);
+    double periods = 0;  // since the tone's beginning
     for (size_t i = 0; i < count && first + i < samples.size(); ++i) {
-        const double part = static_cast<double>(i) / static_cast<double>(count);
-        turns += (tone.from + (tone.to - tone.from) * part) / Rate;
-        const double rise = part / tone.attack, fall = (1 - part) / (1 - tone.attack);
-        const double loud = tone.loudness * (rise < 1 ? rise * rise : fall * fall);
+        const double share = static_cast<double>(i) / static_cast<double>(count);
+        periods += (tone.from + (tone.to - tone.from) * share) / Rate;
+
+        const double rise = share / tone.attack, fall = (1 - share) / (1 - tone.attack);
+        const double volume = tone.loudness * (rise < 1 ? rise * rise : fall * fall);
         samples[first + i] +=
-            static_cast<float>(loud * (std::sin(turns * TwoPi) + 0.25 * std::sin(2 * turns * TwoPi)));
+            static_cast<float>(volume * (std::sin(periods * TwoPi) + 0.25 * std::sin(2 * periods * TwoPi)));
     }
 }
 
@@ -32,8 +33,9 @@ std::vector<float> MixTones(double seconds, const std::vector<Tone>& tones) {
 }
 
 void WriteSound(const std::string& path, const std::vector<float>& samples, int rate) {
-    engine::AudioClip clip(path, samples.size(), 1, rate);
-    clip.Write(0, samples);
+    constexpr int Channels = 1;
+    engine::AudioClip clip(path, samples.size(), Channels, rate);
+    clip.Write(/*frame=*/0, samples);
     engine::files::Write(path + ".wav", clip.ToWav());
 }
 

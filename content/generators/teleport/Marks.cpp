@@ -12,6 +12,7 @@ namespace content {
 
 namespace {
 
+/// Thickness of all marks, in metres.
 constexpr float Thick = 0.02f;
 
 /// Returns a flat ring that lies on the ground. `high`: height of its upper side.
@@ -33,16 +34,22 @@ Surface MoveIcon() {
 
 /// Returns an arrow that leads through a door, for targets in another scene.
 Surface SwitchIcon() {
+    // The door frame, which is open on the left, where the arrow enters.
     const Vector2 corners[] = {{0.02f, -0.12f}, {0.11f, -0.12f}, {0.11f, 0.14f}, {0.02f, 0.14f}};
     Surface icon;
     for (int i = 0; i < 3; ++i) icon.Append(Stroke(corners[i], corners[i + 1], 0.025f));
+
+    // The arrow.
     icon.Append(Stroke({-0.14f, 0.01f}, {0, 0.01f}, 0.035f));
     return icon.Append(Extrude({{0.06f, 0.01f}, {-0.01f, -0.05f}, {-0.01f, 0.07f}}, -Thick / 2, Thick / 2));
 }
 
+/// Returns a padlock.
 Surface LockedIcon() {
     Surface icon =
         Extrude({{-0.09f, -0.11f}, {-0.09f, 0.03f}, {0.09f, 0.03f}, {0.09f, -0.11f}}, -0.02f, 0.02f);
+
+    // The shackle: two straight ends, and a half circle above them.
     std::vector<Vector3> shackle{{-0.055f, 0.02f, 0}};
     for (int i = 0; i <= 12; ++i) {
         const float turn = 3.1415927f * static_cast<float>(i) / 12;
@@ -66,27 +73,30 @@ Surface InvalidRing() {
 /// Returns the colour of the mask at (u, v). During a teleport, the view darkens first where the mask is
 /// bright. In the middle, the mask is black and the view stays clear.
 Colour Mask(float u, float v) {
-    const float away = std::hypot(u - 0.5f, v - 0.5f) / 0.7071f;
-    const float soft = engine::EaseInOut(engine::Clamp01((away - 0.3f) / 0.7f));
-    return {soft, soft, soft, 1};
+    const float away = std::hypot(u - 0.5f, v - 0.5f) / 0.7071f;  // 1 in the corners
+    const float brightness = engine::EaseInOut(engine::Clamp01((away - 0.3f) / 0.7f));
+    return {brightness, brightness, brightness, 1};
 }
 
 }  // namespace
 
 void WriteTeleportMarks(const std::string& assets) {
+    // Two rings, one in the other.
     Surface destination = Ring(0.34f, 0.38f);
     destination.Append(Ring(0.10f, 0.12f));
+
     const std::pair<const char*, Surface> marks[] = {
         {"Destination", destination}, {"Invalid", InvalidRing()},   {"Point", Ring(0.42f, 0.48f)},
         {"MoveIcon", MoveIcon()},     {"SwitchIcon", SwitchIcon()}, {"LockedIcon", LockedIcon()}};
     for (const auto& [name, surface] : marks) {
         // For teleport targets, this material is only a default: at runtime, they replace it by one whose
         // colour shows the target's state.
-        const bool invalid = std::string_view(name) == "Invalid";
-        GltfFile::SaveMesh({{invalid ? "TeleportReticleInvalid" : "TeleportReticle",
-                             Surface(surface).Paint(Colour::White())}},
-                           name, assets + "/Models/Teleport/" + name + ".glb");
+        const bool isInvalid = std::string_view(name) == "Invalid";
+        const std::string material = isInvalid ? "TeleportReticleInvalid" : "TeleportReticle";
+        GltfFile::SaveMesh({{material, Surface(surface).Paint(Colour::White())}}, name,
+                           assets + "/Models/Teleport/" + name + ".glb");
     }
+
     engine::files::Write(assets + "/Pictures/Teleport/Mask.png", PaintPng(256, 256, Mask));
 }
 

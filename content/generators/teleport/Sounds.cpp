@@ -13,9 +13,10 @@ struct Sound {
     double seconds;
     std::vector<Tone> tones;
     /// Loudness of an additional noise, like air that rushes past; 0 for none.
-    double rush = 0;
+    double noiseLoudness = 0;
 };
 
+/// The numbers of a tone are: pitch at its beginning and at its end, start, length, loudness, attack.
 const Sound Sounds[] = {
     {"Teleport", 0.45, {{220, 520, 0, 0.4, 0.16, 0.35}}, 0.10},
     {"PointerStart", 0.22, {{392, 587, 0, 0.2, 0.14}}},
@@ -27,12 +28,14 @@ const Sound Sounds[] = {
 /// Adds muffled noise, which is loudest in the middle of the sound.
 void AddNoise(std::vector<float>& samples, double loudness) {
     uint32_t random = 1;
-    double soft = 0;
+    double muffled = 0;
     for (size_t i = 0; i < samples.size(); ++i) {
+        // Follow random numbers from -1 to 1 slowly, which removes the high frequencies.
         random = random * 1664525 + 1013904223;
-        soft += 0.12 * (static_cast<double>(random) / 2147483648.0 - 1 - soft);
+        muffled += 0.12 * (static_cast<double>(random) / 2147483648.0 - 1 - muffled);
+
         const double part = static_cast<double>(i) / static_cast<double>(samples.size());
-        samples[i] += static_cast<float>(loudness * 3 * soft * std::sin(part * TwoPi / 2));
+        samples[i] += static_cast<float>(loudness * 3 * muffled * std::sin(part * TwoPi / 2));
     }
 }
 
@@ -41,8 +44,8 @@ std::vector<float> Hum() {
     std::vector<float> samples(Rate);
     for (size_t i = 0; i < samples.size(); ++i) {
         const double time = static_cast<double>(i) / Rate;
-        const double swell = 0.8 + 0.2 * std::sin(2 * time * TwoPi);
-        samples[i] = static_cast<float>(0.05 * swell *
+        const double volume = 0.8 + 0.2 * std::sin(2 * time * TwoPi);
+        samples[i] = static_cast<float>(0.05 * volume *
                                         (std::sin(147 * time * TwoPi) + 0.5 * std::sin(220 * time * TwoPi)));
     }
     return samples;
@@ -54,7 +57,7 @@ void WriteTeleportSounds(const std::string& assets) {
     const std::string folder = assets + "/Sounds/Teleport/";
     for (const Sound& sound : Sounds) {
         std::vector<float> samples = MixTones(sound.seconds, sound.tones);
-        if (sound.rush > 0) AddNoise(samples, sound.rush);
+        if (sound.noiseLoudness > 0) AddNoise(samples, sound.noiseLoudness);
         WriteSound(folder + sound.name, samples);
     }
     WriteSound(folder + "PointerLoop", Hum());

@@ -15,28 +15,33 @@ namespace {
 constexpr int Width = 1024, Height = 576;
 
 /// Returns the colour of the background at a point: dusk over the lake, with the moon and its reflection on
-/// the water.
-Colour Scenery(float x, float y) {
+/// the water. `x` and `y` run from the upper left corner (0) to the lower right one (1).
+Colour BackgroundColour(float x, float y) {
     const Colour high{0.10f, 0.13f, 0.30f, 1}, middle{0.42f, 0.25f, 0.42f, 1}, low{0.96f, 0.56f, 0.36f, 1};
     constexpr float Shore = 0.66f, MoonX = 1.33f, MoonY = 0.36f;
+    // x in the same unit as y, so that the moon is round.
     const float wide = x * Width / Height;
-    const auto sky = [&](float at) {
-        const float t = at / Shore;
+    const auto skyAt = [&](float height) {
+        const float t = height / Shore;
         return t < 0.6f ? Lerp(high, middle, t / 0.6f) : Lerp(middle, low, (t - 0.6f) / 0.4f);
     };
-    const float away = std::hypot(wide - MoonX, y - MoonY);
-    const auto moonlit = [&](Colour colour, float distance) {
-        colour = Lerp(colour, Gilt, 0.45f * std::exp(-distance * 6));
-        return Lerp(colour, Ivory, 1 - SmoothStep(0.165f, 0.172f, distance));
-    };
+
     const float ridge = Shore - 0.05f - 0.05f * Noise({wide * 2.3f, 3, 0}) - 0.015f * Noise({wide * 9, 8, 0});
-    if (y < ridge) return moonlit(sky(y), away);
-    if (y < Shore) return {0.16f, 0.12f, 0.25f, 1};
+    const bool isSky = y < ridge;
+    if (isSky) {
+        const float fromMoon = std::hypot(wide - MoonX, y - MoonY);
+        const Colour glowing = Lerp(skyAt(y), Gilt, 0.45f * std::exp(-fromMoon * 6));
+        return Lerp(glowing, Ivory, 1 - SmoothStep(0.165f, 0.172f, fromMoon));
+    }
+    const bool isHill = y < Shore;
+    if (isHill) return {0.16f, 0.12f, 0.25f, 1};
+
     // The water mirrors the sky, and its waves break the moon's reflection into lines.
-    const float mirrored = Shore - (y - Shore) * 1.3f, line = 0.02f * Noise({wide * 3, y * 90, 1});
-    Colour water = sky(std::max(0.0f, mirrored)) * 0.62f;
-    const float road = Falloff(wide - MoonX + line * 6, 0.05f + 0.28f * (y - Shore));
-    return Lerp(water, Gilt, road * (0.55f + 0.4f * Noise({wide * 5, y * 70, 4})));
+    const float mirrored = Shore - (y - Shore) * 1.3f;
+    const Colour water = skyAt(std::max(0.0f, mirrored)) * 0.62f;
+    const float wave = 0.02f * Noise({wide * 3, y * 90, 1});
+    const float reflection = Falloff(wide - MoonX + wave * 6, 0.05f + 0.28f * (y - Shore));
+    return Lerp(water, Gilt, reflection * (0.55f + 0.4f * Noise({wide * 5, y * 70, 4})));
 }
 
 }  // namespace
@@ -45,18 +50,21 @@ std::string PaintPlaybill() {
     Bitmap bitmap(Width, Height, Colour::White());
     for (int y = 0; y < Height; ++y) {
         for (int x = 0; x < Width; ++x)
-            bitmap.pixels[static_cast<size_t>(y) * Width + static_cast<size_t>(x)] =
-                Scenery((static_cast<float>(x) + 0.5f) / Width, (static_cast<float>(y) + 0.5f) / Height);
+            bitmap.pixels[static_cast<size_t>(y) * Width + static_cast<size_t>(x)] = BackgroundColour(
+                (static_cast<float>(x) + 0.5f) / Width, (static_cast<float>(y) + 0.5f) / Height);
     }
     const Typeface brush("opentype/noto/NotoSerifCJK-Bold.ttc", "Noto Serif CJK SC"),
         capitals("truetype/noto/NotoSerifDisplay-Bold.ttf");
     constexpr float Left = 64;
+    // The numbers in each call, in pixels: the left end of the text, its baseline, the size of the font and,
+    // after the colour, the extra space between letters.
     brush.Write(bitmap, "湖畔剧场", Left, 220, 112, Ivory, 10);
     capitals.Write(bitmap, "LAKESIDE THEATRE", Left + 4, 274, 35, Gilt, 5);
     bitmap.Fill(static_cast<int>(Left) + 4, 304, 96, 3, Gilt);
     brush.Write(bitmap, "今晚 · 晚风音乐会", Left + 2, 366, 40, Ivory, 3);
     brush.Write(bitmap, "每三分钟开演一场", Left + 2, 446, 32, Ivory, 3);
     brush.Write(bitmap, "敲响铜锣，马上开演", Left + 2, 494, 32, Ivory, 3);
+    // The bitmap begins at the top, but v runs upwards.
     return PaintPng(Width, Height, [&](float u, float v) {
         const int x = static_cast<int>(u * Width), y = static_cast<int>((1 - v) * Height);
         return bitmap.pixels[static_cast<size_t>(y) * Width + static_cast<size_t>(x)];

@@ -49,6 +49,10 @@ struct SeatingPlan {
     static float GroundAt(float radius) {
         return Slope * (std::min(std::max(radius, SlopeFrom), SlopeTo) - SlopeFrom);
     }
+    /// Returns the height of the ground in any direction. `side`: angle from the middle of the audience, in
+    /// degrees. Up to 80 degrees, the height is GroundAt(radius). From there, it falls, and from 104 degrees
+    /// on, beside and behind the stage, the ground is level.
+    static float GroundAt(float radius, float side);
     /// Direction from the stage to the middle of the audience, in degrees from the x axis towards the z axis.
     static constexpr float AudienceDirection = 270;
     /// Angles in degrees. `StandsHalf`: from the middle of the audience to each end of the stands. `Sector`:

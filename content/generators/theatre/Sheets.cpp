@@ -48,12 +48,14 @@ public:
         m_upright = std::hypot(camera.x, camera.z) / far;
     }
 
-    PremultipliedColour ColourAt(Vector2 place) const {
+    /// Returns the colour at a position, or transparency beside the picture.
+    PremultipliedColour ColourAt(Vector2 position) const {
         const auto pixel = [&](float metres, int size) {
             return static_cast<int>(std::floor(metres * m_density + static_cast<float>(size) / 2));
         };
-        const int x = pixel(place.x, m_picture.width), y = pixel(place.y * m_upright, m_picture.height);
-        if (x < 0 || y < 0 || x >= m_picture.width || y >= m_picture.height) return {};
+        const int x = pixel(position.x, m_picture.width), y = pixel(position.y * m_upright, m_picture.height);
+        const bool isOutside = x < 0 || y < 0 || x >= m_picture.width || y >= m_picture.height;
+        if (isOutside) return {};
         const std::byte* bytes = &m_picture.pixels[static_cast<size_t>(y * m_picture.width + x) * 4];
         const auto part = [&](size_t i) { return static_cast<float>(bytes[i]) / 255; };
         return PremultipliedColour{part(0), part(1), part(2), 1} * part(3);
@@ -64,8 +66,10 @@ public:
         std::array<float, 4> edges{1e9f, 1e9f, -1e9f, -1e9f};
         for (int y = 0; y < m_picture.height; ++y) {
             for (int x = 0; x < m_picture.width; ++x) {
-                if (m_picture.pixels[static_cast<size_t>(y * m_picture.width + x) * 4 + 3] == std::byte{})
-                    continue;
+                const std::byte alpha =
+                    m_picture.pixels[static_cast<size_t>(y * m_picture.width + x) * 4 + 3];
+                const bool isTransparent = alpha == std::byte{};
+                if (isTransparent) continue;
                 const float u = static_cast<float>(x - m_picture.width / 2) / m_density,
                             v = static_cast<float>(y - m_picture.height / 2) / m_density / m_upright;
                 edges = {std::min(edges[0], u), std::min(edges[1], v), std::max(edges[2], u),
@@ -87,6 +91,7 @@ class Album {
 public:
     Album(const std::string& pictures, CameraRing ring, int figure, int view) {
         const std::string folder = engine::Format("{0}/{1}/{2}/", pictures, static_cast<int>(ring), figure);
+        // Each line of the file describes a camera. Its position is in the cells 1 to 3.
         const std::string line =
             engine::Split(engine::files::Read(folder + "views.txt"), "\n").at(static_cast<size_t>(view));
         const std::vector<std::string> cells = engine::Split(line, ",");
@@ -95,6 +100,8 @@ public:
         };
         m_camera = {number(1), number(2), number(3)};
         m_folder = folder + std::to_string(view) + "/";
+
+        // Each line of this file has a clip's name and the number of its first picture.
         for (const std::string& clip :
              engine::Split(engine::Trim(engine::files::Read(folder + "anims.txt")), "\n")) {
             const std::vector<std::string> parts = engine::Split(clip, ",");
@@ -110,11 +117,14 @@ public:
 private:
     std::string m_folder;
     Vector3 m_camera;
+    /// For each clip, the number of its first picture.
     std::map<std::string, int> m_first;
 };
 
+/// The clips in the photos. Nobody shows an empty chair.
 constexpr auto Sitting = "sit_down_2", Clapping = "clap", Walking = "walk", Nobody = "empty_red";
 
+/// A picture that is put together from photos.
 class PictureSheet {
 public:
     PictureSheet(int width, int height)
@@ -125,17 +135,20 @@ public:
     /// leave the point transparent. `u` runs to the right and `v` upwards, from 0 to 1.
     void Paint(const Photo& photo, int left, int top, int width, int height,
                const std::function<std::optional<Vector2>(float u, float v)>& place) {
+        // Each pixel is the average of `Fine` times `Fine` samples.
         constexpr int Fine = 4;
+        // Returns where a sample is in the rectangle, from 0 to 1.
+        const auto part = [](int pixel, int sample, int size) {
+            return (static_cast<float>(pixel) + (static_cast<float>(sample) + 0.5f) / Fine) /
+                   static_cast<float>(size);
+        };
         for (int y = 0; y < height; ++y) {
             for (int x = 0; x < width; ++x) {
                 PremultipliedColour sum;
                 for (int i = 0; i < Fine * Fine; ++i) {
-                    const auto part = [](int pixel, int step, int size) {
-                        return (static_cast<float>(pixel) + (static_cast<float>(step) + 0.5f) / Fine) /
-                               static_cast<float>(size);
-                    };
-                    if (const auto at = place(part(x, i % Fine, width), 1 - part(y, i / Fine, height)))
-                        sum += photo.ColourAt(*at);
+                    const std::optional<Vector2> position =
+                        place(part(x, i % Fine, width), 1 - part(y, i / Fine, height));
+                    if (position) sum += photo.ColourAt(*position);
                 }
                 At(left + x, top + y) = sum * (1.0f / (Fine * Fine));
             }
@@ -144,19 +157,20 @@ public:
 
     void Save(const std::string& file) {
         std::vector<std::byte> pixels;
-        const std::vector<PremultipliedColour> around = DilatedPixels();
+        const std::vector<PremultipliedColour> dilated = DilatedPixels();
         for (int y = m_height - 1; y >= 0; --y) {
             for (int x = 0; x < m_width; ++x) {
-                const float covered = At(x, y).a;
-                const PremultipliedColour& dot = around[static_cast<size_t>(y * m_width + x)];
-                const float share = dot.a > 0 ? 1 / dot.a : 0;
+                const float alpha = At(x, y).a;
+                const PremultipliedColour& dot = dilated[static_cast<size_t>(y * m_width + x)];
+                // The file's colours aren't premultiplied.
+                const float scale = dot.a > 0 ? 1 / dot.a : 0;
                 // Round the colours to fewer steps. Nobody sees the difference, and the file is only half as
                 // large.
                 for (const float part : {dot.r, dot.g, dot.b})
                     pixels.push_back(
-                        static_cast<std::byte>(std::min(std::lround(part * share * 63) * 4, 255l)));
+                        static_cast<std::byte>(std::min(std::lround(part * scale * 63) * 4, 255l)));
                 pixels.push_back(static_cast<std::byte>(
-                    std::lround(std::clamp(covered * 1.06f - 0.03f, 0.0f, 1.0f) * 51) * 5));
+                    std::lround(std::clamp(alpha * 1.06f - 0.03f, 0.0f, 1.0f) * 51) * 5));
             }
         }
         engine::files::Write(file, engine::EncodePngPicture(m_width, m_height, pixels.data()));
@@ -174,7 +188,8 @@ private:
             for (int y = 1; y + 1 < m_height; ++y) {
                 for (int x = 1; x + 1 < m_width; ++x) {
                     const int at = y * m_width + x;
-                    if (before[static_cast<size_t>(at)].a > 0) continue;
+                    const bool hasColour = before[static_cast<size_t>(at)].a > 0;
+                    if (hasColour) continue;
                     for (const int beside : {at - 1, at + 1, at - m_width, at + m_width})
                         dots[static_cast<size_t>(at)] += before[static_cast<size_t>(beside)];
                 }
@@ -187,36 +202,48 @@ private:
     std::vector<PremultipliedColour> m_dots;
 };
 
+/// Returns the edges of a rectangle around the visible parts of all photos, in metres: left, bottom, right,
+/// top.
+std::array<float, 4> EdgesAround(const std::vector<Photo>& photos) {
+    std::array<float, 4> all{1e9f, 1e9f, -1e9f, -1e9f};
+    for (const Photo& photo : photos) {
+        const std::array<float, 4> own = photo.Edges();
+        all = {std::min(all[0], own[0]), std::min(all[1], own[1]), std::max(all[2], own[2]),
+               std::max(all[3], own[3])};
+    }
+    return all;
+}
+
 /// Writes a sprite sheet for BillboardPool, and a file that describes the sheet. It shows one person, from
 /// one side, who sits and claps.
 void WriteBillboardSheet(const std::string& pictures, const std::string& resources, int group, int view) {
     // `Size`: width and height of a cell before it is cropped, in pixels. It shows 4.4 m. `Density`: pixels
-    // per metre.
+    // per metre. `Middle`: x and y of the cell's middle, in pixels.
     constexpr int Size = 212;
     constexpr float Density = Size / 4.4f, Middle = Size / 2.0f;
+    // `Sits`, `Claps`: numbers of cells for each clip.
     constexpr int Columns = 4, Sits = 9, Claps = 3;
     const Album album(pictures, Level, AtlasFigures[group], view);
     std::vector<Photo> photos;
     for (int i = 0; i < Sits; ++i) photos.push_back(album.Open(Sitting, i * 2));
     for (int i = 0; i < Claps; ++i) photos.push_back(album.Open(Clapping, i));
 
-    std::array<float, 4> all{1e9f, 1e9f, -1e9f, -1e9f};
-    for (const Photo& photo : photos) {
-        const std::array<float, 4> own = photo.Edges();
-        for (size_t i = 0; i < 4; ++i) all[i] = i < 2 ? std::min(all[i], own[i]) : std::max(all[i], own[i]);
-    }
+    // Converts a distance from the cell's middle to pixels from the cell's left or upper edge.
     const auto pixel = [](float metres, int margin) {
         return static_cast<int32_t>(std::lround(Middle + metres * Density)) + margin;
     };
+    const auto [leftmost, lowest, rightmost, highest] = EdgesAround(photos);
     Atlas atlas;
     atlas.atlas = engine::Format("spectator{0}_{1}", group + 1, view);
     atlas.size = Size;
     atlas.nCol = Columns;
-    atlas.rect = {pixel(all[0], -2), pixel(-all[3], -2), pixel(all[2], 2), pixel(-all[1], 2)};
+    // All cells are cropped to this part, which has a margin of 2 pixels around the person.
+    atlas.rect = {pixel(leftmost, -2), pixel(-highest, -2), pixel(rightmost, 2), pixel(-lowest, 2)};
     const Vector3 from = album.Camera();
     atlas.position = {static_cast<int32_t>(std::lround(from.x)), static_cast<int32_t>(std::lround(from.y)),
                       static_cast<int32_t>(std::lround(from.z))};
-    // SeatsPool plays the first four animations at random, so that neighbours don't move in unison.
+    // For each animation: its name, its first and last cell, what happens at the end (0: it repeats), and its
+    // duration in seconds. SeatsPool plays the first four at random, so that neighbours don't move in unison.
     atlas.animations = {{"sit", 0, Sits - 1, 0, 6},
                         {"sit_long", 0, Sits - 1, 0, 9},
                         {"sit_still", 0, 0, 0, 1},
@@ -240,6 +267,50 @@ void WriteBillboardSheet(const std::string& pictures, const std::string& resourc
     engine::files::Write(folder + engine::Format("about{0}.txt", view), engine::ToJson(atlas).Write());
 }
 
+/// The cells in a row of a sheet for RenderQuads.
+enum QuadCell { WalkCell, WalkOnCell, SitCell, ClapCell, ClapOnCell, EmptyCell, QuadCells };
+
+/// Returns which cell shows a frame of an action. `action`: column in a block of the sheet that RenderQuads
+/// expects.
+QuadCell CellFor(int frame, int action) {
+    // `Arrived`: frame in which people who come have sat down. `Rises`, `Left`: frames in which people who
+    // leave get up and are gone.
+    constexpr int Arrived = 29, Rises = 20, Left = 63;
+    const QuadCell walk = frame / 8 % 2 == 1 ? WalkOnCell : WalkCell;
+    switch (action) {
+        case 0:  // they come
+            return frame < Arrived ? walk : SitCell;
+        case 1:  // they sit
+            return SitCell;
+        case 2:  // they clap
+            return frame / 6 % 2 == 1 ? ClapOnCell : ClapCell;
+        default:  // they leave
+            if (frame < Rises) return SitCell;
+            return frame < Left ? walk : EmptyCell;
+    }
+}
+
+/// Returns the index of a sheet for RenderQuads.
+///
+/// RenderQuads expects a full sheet: a block for each frame and, in each block, a column for each action. The
+/// saved sheet is smaller, since it contains each picture only once. The index says which of its cells to use
+/// for each cell of the full sheet.
+std::string QuadSheetIndex() {
+    // `Across`: number of blocks beside each other in the full sheet.
+    constexpr int Frames = 80, Across = 16, Actions = 4, Rows = 8;
+    std::string index = engine::Format("{0},{1}\n", Rows, static_cast<int>(QuadCells));
+    for (int frame = 0; frame < Frames; ++frame) {
+        for (int view = 0; view < Rows; ++view) {
+            for (int action = 0; action < Actions; ++action) {
+                const int row = frame / Across * Rows + view, column = frame % Across * Actions + action;
+                index += engine::Format("{0},{1},{2},{3}\n", row, column, view,
+                                        static_cast<int>(CellFor(frame, action)));
+            }
+        }
+    }
+    return index;
+}
+
 /// Writes a sprite sheet for RenderQuads, with its index. The sheet shows people in all actions of the
 /// audience: they come, sit, clap and leave.
 ///
@@ -250,59 +321,31 @@ void WriteQuadSheet(const std::string& pictures, const std::string& resources, c
     // Size of a person's quad, in metres.
     constexpr float Wide = 1, High = 1.8f;
     constexpr int CellWidth = 48, CellHeight = 86;
-    enum Cell { Walk, WalkOn, Sit, Clap, ClapOn, Gone, Cells };
-    PictureSheet sheet(CellWidth * Cells, CellHeight * static_cast<int>(figures.size()));
+    PictureSheet sheet(CellWidth * QuadCells, CellHeight * static_cast<int>(figures.size()));
     for (size_t row = 0; row < figures.size(); ++row) {
         const Album album(pictures, ring, figures[row], Front);
-        const auto add = [&](Cell cell, const char* clip, int frame) {
+        const auto add = [&](QuadCell cell, const char* clip, int frame) {
             sheet.Paint(album.Open(clip, frame), cell * CellWidth, static_cast<int>(row) * CellHeight,
                         CellWidth, CellHeight, [&](float u, float v) -> std::optional<Vector2> {
                             return Vector2{(u - 0.5f) * Wide, v * High};
                         });
         };
-        add(Walk, Walking, 0);
-        add(WalkOn, Walking, 1);
-        add(Sit, Sitting, 0);
-        add(Clap, Clapping, 0);
-        add(ClapOn, Clapping, 1);
+        add(WalkCell, Walking, 0);
+        add(WalkOnCell, Walking, 1);
+        add(SitCell, Sitting, 0);
+        add(ClapCell, Clapping, 0);
+        add(ClapOnCell, Clapping, 1);
     }
     sheet.Save(resources + "/compress/" + name + ".png");
 
-    // RenderQuads expects a full sheet: a block for each frame and, in each block, a column for each action.
-    // The saved sheet is smaller, since it contains each picture only once. The index says which of its cells
-    // to use for each cell of the full sheet.
-    constexpr int Frames = 80, Across = 16, Actions = 4, Rows = 8;
-    constexpr int Arrived = 29, Rises = 20, Left = 63;
-    const auto shown = [](int frame, int action) {
-        const bool other = frame / 8 % 2 == 1;
-        const Cell walk = other ? WalkOn : Walk;
-        switch (action) {
-            case 0:
-                return frame < Arrived ? walk : Sit;
-            case 1:
-                return Sit;
-            case 2:
-                return frame / 6 % 2 == 1 ? ClapOn : Clap;
-            default:
-                return frame < Rises ? Sit : frame < Left ? walk : Gone;
-        }
-    };
-    std::string index = engine::Format("{0},{1}\n", Rows, static_cast<int>(Cells));
-    for (int frame = 0; frame < Frames; ++frame) {
-        for (int view = 0; view < Rows; ++view) {
-            for (int action = 0; action < Actions; ++action) {
-                index += engine::Format("{0},{1},{2},{3}\n", frame / Across * Rows + view,
-                                        frame % Across * Actions + action, view,
-                                        static_cast<int>(shown(frame, action)));
-            }
-        }
-    }
-    engine::files::Write(resources + "/compress/" + name + "_t.txt", index);
+    engine::files::Write(resources + "/compress/" + name + "_t.txt", QuadSheetIndex());
 }
 
 /// Writes the sprite sheets for RenderParticles, which draws each person on a single triangle. The person is
 /// in the lower left half of a cell, with the feet near the cell's lower left corner.
 void WriteTriangleSheets(const std::string& pictures, const std::string& resources) {
+    // `Cells`: number of cells in each row and column of a quarter. `Side`: width of a cell, in pixels.
+    // `Quarter`: width of a quarter, in pixels.
     constexpr int Cells = 16, Side = 32, Quarter = Cells * Side;
     /// Dimensions of the triangle that shows a person, in metres. It is too narrow for legs at its lower
     /// corner, so the feet are `Begin` above that corner.
@@ -314,6 +357,9 @@ void WriteTriangleSheets(const std::string& pictures, const std::string& resourc
             people[static_cast<size_t>(figure)].push_back(album.Open(Sitting, frame));
     }
     const Photo empty = Album(pictures, BelowOnChairs, 0, Front).Open(Nobody, 0);
+
+    // `both` has four quarters. RenderParticles uses the upper left one, which shows empty chairs, and the
+    // lower left one, which shows people. `one` is a single quarter that shows the same people.
     PictureSheet both(2 * Quarter, 2 * Quarter), one(Quarter, Quarter);
     for (int i = 0; i < Cells * Cells; ++i) {
         const int x = i % Cells * Side, y = i / Cells * Side;
@@ -322,7 +368,8 @@ void WriteTriangleSheets(const std::string& pictures, const std::string& resourc
         const auto figure = static_cast<size_t>((i + i / Cells * 5) % StandFigureCount);
         const float side = i / StandFigureCount % 2 == 0 ? 1 : -1;
         const auto place = [&](float u, float v) -> std::optional<Vector2> {
-            if (u + v > 1.02f) return std::nullopt;
+            const bool isOutsideTriangle = u + v > 1.02f;
+            if (isOutsideTriangle) return std::nullopt;
             return Vector2{HalfWide * (u - v) * side, High * (u + v) - Begin};
         };
         const Photo& person = people[figure][static_cast<size_t>(i / 7 % 6)];
@@ -337,24 +384,32 @@ void WriteTriangleSheets(const std::string& pictures, const std::string& resourc
 }  // namespace
 
 void WriteSheets(const std::string& pictures, const std::string& resources) {
-    struct Strip {
+    struct QuadSheet {
         const char* name;
         CameraRing ring;
         std::array<int, 8> figures;
     };
     // `figures` contains indices of figures. Men have even indices, women have odd ones.
-    constexpr Strip Strips[] = {{"result8A_compress", LowRing, {0, 2, 4, 6, 8, 10, 12, 14}},
-                                {"result6A_compress", LowRing, {1, 3, 5, 7, 9, 11, 13, 15}},
-                                {"result7A_compress", LowRing, {17, 16, 19, 18, 5, 8, 11, 2}},
-                                {"result8B_compress", HighRing, {0, 2, 4, 6, 0, 2, 4, 6}},
-                                {"result6B_compress", HighRing, {1, 3, 5, 7, 1, 3, 5, 7}},
-                                {"result7B_compress", HighRing, {7, 0, 5, 2, 3, 4, 1, 6}}};
-    constexpr int Atlases = static_cast<int>(std::size(AtlasFigures)) * Views;
-    ParallelFor(Atlases + static_cast<int>(std::size(Strips)) + 1, [&](int i) {
-        if (i < Atlases) return WriteBillboardSheet(pictures, resources, i / Views, i % Views);
-        if (i == Atlases) return WriteTriangleSheets(pictures, resources);
-        const Strip& strip = Strips[i - Atlases - 1];
-        WriteQuadSheet(pictures, resources, strip.name, strip.ring, strip.figures);
+    constexpr QuadSheet QuadSheets[] = {{"result8A_compress", LowRing, {0, 2, 4, 6, 8, 10, 12, 14}},
+                                        {"result6A_compress", LowRing, {1, 3, 5, 7, 9, 11, 13, 15}},
+                                        {"result7A_compress", LowRing, {17, 16, 19, 18, 5, 8, 11, 2}},
+                                        {"result8B_compress", HighRing, {0, 2, 4, 6, 0, 2, 4, 6}},
+                                        {"result6B_compress", HighRing, {1, 3, 5, 7, 1, 3, 5, 7}},
+                                        {"result7B_compress", HighRing, {7, 0, 5, 2, 3, 4, 1, 6}}};
+
+    // Write all sheets at the same time: first those for BillboardPool, then both triangle sheets in one
+    // step, then the quad sheets.
+    constexpr int BillboardSheets = static_cast<int>(std::size(AtlasFigures)) * Views;
+    constexpr int TriangleSteps = 1;
+    ParallelFor(BillboardSheets + TriangleSteps + static_cast<int>(std::size(QuadSheets)), [&](int i) {
+        if (i < BillboardSheets) {
+            WriteBillboardSheet(pictures, resources, i / Views, i % Views);
+        } else if (i < BillboardSheets + TriangleSteps) {
+            WriteTriangleSheets(pictures, resources);
+        } else {
+            const QuadSheet& sheet = QuadSheets[i - BillboardSheets - TriangleSteps];
+            WriteQuadSheet(pictures, resources, sheet.name, sheet.ring, sheet.figures);
+        }
     });
 }
 

@@ -14,10 +14,10 @@ constexpr float WaterLevel = -1.4f;
 /// Returns the lake. The alpha of its vertex colours is the share of the sky that the water reflects. This
 /// share is smaller in the distance, where the water reflects the dark hills instead.
 Surface Lake() {
-    const float rings[] = {QuayRadius - 1, 45, 80, 140, 480};
+    const float radii[] = {QuayRadius - 1, 45, 80, 140, 480};
     constexpr int Pieces = 18;
-    Surface lake = MakeGrid(Pieces + 1, static_cast<int>(std::size(rings)), [&](int column, int row) {
-        return SeatingPlan::FromPolar(rings[row], Lerp(180.0f, 0.0f, static_cast<float>(column) / Pieces),
+    Surface lake = MakeGrid(Pieces + 1, static_cast<int>(std::size(radii)), [&](int column, int row) {
+        return SeatingPlan::FromPolar(radii[row], Lerp(180.0f, 0.0f, static_cast<float>(column) / Pieces),
                                       WaterLevel);
     });
     lake.Paint([](Vector3 p, Vector3) {
@@ -32,8 +32,8 @@ void AddFloatingLanterns(Prop& shore) {
     Dice dice(23);
     const Colour papers[] = {{1.0f, 0.62f, 0.30f, 1}, {1.0f, 0.78f, 0.46f, 1}, {1.0f, 0.50f, 0.40f, 1}};
     for (int i = 0; i < 84; ++i) {
-        const float away = 27 + 70 * std::pow(dice.Next(0, 1), 1.4f);
-        const Vector3 position = SeatingPlan::FromPolar(away, dice.Next(38, 142), WaterLevel);
+        const float radius = 27 + 70 * std::pow(dice.Next(0, 1), 1.4f);
+        const Vector3 position = SeatingPlan::FromPolar(radius, dice.Next(38, 142), WaterLevel);
         const Colour paper = papers[dice.Pick(3)];
         const float size = dice.Next(0.22f, 0.34f);
         shore.AddUnlit(Lathe({{size, 0.02f}, {size * 1.25f, size * 1.5f}}, 4).Move(position), paper);

@@ -92,14 +92,14 @@ Rig::State VarySittingPose(const Movements& moves, const Rig::State& pose, int n
         // 1 for the hand that lies on the other one, 0 for the lower hand.
         const float above = (1 + side) / 2;
         switch (number % 3) {
-            case 0:
+            case 0:  // on the thighs, as in `pose`
                 break;
-            case 1:
+            case 1:  // in the lap
                 rig.MoveHand(side, hips + Vector3{0.085f * side, 0.115f + 0.022f * above, 0.185f},
                              {0.8f * side, -0.6f, -0.5f});
                 rig.RotateHand(side, {-0.9f, -0.12f, 0.42f}, {0.05f, 1, 0.25f});
                 break;
-            case 2:
+            case 2:  // crossed in front of the chest
                 rig.MoveHand(side,
                              chest + Vector3{-0.055f * side, -0.035f + 0.035f * above, 0.15f + 0.03f * above},
                              {0.9f * side, -0.7f, 0.15f});
@@ -114,7 +114,16 @@ struct Joint {
     Vector3 position;
     Quaternion rotation;
 };
+/// The joints of all bones in `Bones`.
 using Joints = std::array<Joint, BoneCount>;
+
+/// Returns the number of the limb that a bone belongs to: an arm, a leg, or 0 for the rest of the body.
+int LimbOf(std::string_view bone) {
+    const bool isLeft = bone.starts_with("left"), isRight = bone.starts_with("right");
+    if (!isLeft && !isRight) return 0;
+    const bool isLeg = bone.ends_with("leg") || bone.ends_with("foot");
+    return 1 + isRight + 2 * isLeg;
+}
 
 /// A spectator: the mesh of a seated person, and the matrices with which bones move this mesh.
 class Spectator {
@@ -138,9 +147,7 @@ public:
         PatchHints hints;
         for (const BoneWeights& bound : m_whole.weights) {
             const std::string_view bone = Bones[bound.bones[0]];
-            const bool isLeft = bone.starts_with("left"), isRight = bone.starts_with("right");
-            const bool isLeg = bone.ends_with("leg") || bone.ends_with("foot");
-            hints.limbs.push_back(isLeft || isRight ? 1 + isRight + 2 * isLeg : 0);
+            hints.limbs.push_back(LimbOf(bone));
             // Heads keep more detail, since people recognise each other by them.
             hints.fineness.push_back(bone == "head" ? 1.5f : 1.0f);
         }
@@ -149,10 +156,12 @@ public:
 
     /// Returns a matrix for each bone, which moves the mesh from its resting pose to a pose of the clip.
     std::vector<Matrix> FrameMatrices(const Clip& clip, size_t pose) const {
-        const size_t rounds = clip.poses.size() - 1;
-        const Rig::State& all = clip.poses[clip.loops ? (pose + StartPose(clip)) % rounds : pose];
-        const Joints now =
-            JointsAt(clip.name == "sit_down_2" ? VarySittingPose(m_moves, all, m_number) : all);
+        const size_t loopLength = clip.poses.size() - 1;
+        const size_t shownPose = clip.loops ? (pose + StartPose(clip)) % loopLength : pose;
+        const Rig::State& basePose = clip.poses[shownPose];
+        const bool isSitting = clip.name == "sit_down_2";
+        const Joints now = JointsAt(isSitting ? VarySittingPose(m_moves, basePose, m_number) : basePose);
+
         std::vector<Matrix> bones;
         for (size_t i = 0; i < BoneCount; ++i) {
             const Quaternion rotation = now[i].rotation * m_rest[i].rotation.Inverse();
@@ -169,11 +178,13 @@ private:
         return (clip.poses.size() - 1) * static_cast<size_t>(m_number * 7 % People) / People;
     }
 
+    /// Returns where the joints are in a pose, and how much they are turned in total.
     Joints JointsAt(const Rig::State& pose) const {
         const Studio::BoneMatrices matrices = m_studio.PoseBones(m_person, m_moves.skeleton, pose);
         const std::vector<Bone>& bones = m_moves.skeleton.bones;
         Joints joints;
         for (size_t i = 0; i < BoneCount; ++i) {
+            // Add up the rotations of the bone and all its parents.
             Quaternion rotation;
             for (int bone = m_moves.skeleton.Find(Bones[i]); bone >= 0;
                  bone = bones[static_cast<size_t>(bone)].parent)
@@ -217,61 +228,80 @@ private:
             for (const MeshPart& part : m_studio.MakeMeshes(m_person, matrices))
                 places.insert(places.end(), part.surface.positions.begin(), part.surface.positions.end());
         }
-        const std::vector<float> seen = TriangleVisibility(poses, m_whole.triangles);
-        std::vector<float> shows(m_whole.VertexCount());
+
+        // A vertex is as visible as the most visible triangle around it.
+        const std::vector<float> byTriangle = TriangleVisibility(poses, m_whole.triangles);
+        std::vector<float> byVertex(m_whole.VertexCount());
         for (size_t i = 0; i < m_whole.triangles.size(); ++i) {
-            float& most = shows[m_whole.triangles[i]];
-            most = std::max(most, seen[i / 3]);
+            float& highest = byVertex[m_whole.triangles[i]];
+            highest = std::max(highest, byTriangle[i / 3]);
         }
-        return shows;
+        return byVertex;
     }
 
-    /// Removes triangles that clothes or hair always cover. Keeps the scalp, but gives it the hair's colour
-    /// and moves it close below the visible hair, since coarse hair has gaps. `face`: number of vertices of
-    /// the face, which are the first ones of the mesh.
+    /// Removes triangles that clothes or hair always cover, except those of the scalp. `face`: number of
+    /// vertices of the face, which are the first ones of the mesh.
     void RemoveHiddenTriangles(size_t face) {
-        const std::vector<float> shows = VertexVisibility();
-        // If a vertex of the scalp is less visible than this, it only shows through gaps between locks, and
-        // counts as covered.
-        constexpr float Slit = 0.03f;
-        const Vector3 head = HeadCentre();
-        std::vector<bool> isScalp(shows.size());
-        std::vector<Vector3> lifted(face);
-        Colour scalp = m_whole.colours.front();
-        float highest = 0;
-        const std::vector<Colour> colours = m_whole.colours;
-        for (size_t i = 0; i < face; ++i) {
-            const Vector3 out = m_whole.positions[i] - head;
-            isScalp[i] =
-                shows[i] < Slit && out.y > -0.15f && Dot(out, m_whole.normals[i]) > 0.5f * out.Length();
-            if (!isScalp[i]) continue;
-            float least = std::numeric_limits<float>::max();
-            Vector3 above;
-            for (size_t hair = face; hair < shows.size(); ++hair) {
-                const Vector3 way = m_whole.positions[hair] - m_whole.positions[i];
-                if (way.SquaredLength() >= least || shows[hair] < Slit) continue;
-                least = way.SquaredLength();
-                above = way;
-                m_whole.colours[i] = colours[hair];
-            }
-            if (out.y > highest) {
-                highest = out.y;
-                scalp = m_whole.colours[i];
-            }
-            constexpr float Close = 0.8f;
-            lifted[i] = out.Normalised() * (Close * std::max(0.0f, Dot(above, out.Normalised())));
-        }
-        for (size_t i = 0; i < face; ++i) m_whole.positions[i] = m_whole.positions[i] + lifted[i];
+        const std::vector<float> visibility = VertexVisibility();
+        const Scalp scalp = FitScalp(face, visibility);
         std::vector<uint32_t> kept;
         for (size_t first = 0; first < m_whole.triangles.size(); first += 3) {
             const uint32_t* corners = &m_whole.triangles[first];
             // Check the corners instead of the triangle. TriangleVisibility() may miss a tiny triangle, but
             // not all triangles around it.
-            if (std::all_of(corners, corners + 3, [&](uint32_t i) { return shows[i] > 0 || isScalp[i]; }))
-                kept.insert(kept.end(), corners, corners + 3);
+            const auto isKept = [&](uint32_t i) { return visibility[i] > 0 || scalp.contains[i]; };
+            if (std::all_of(corners, corners + 3, isKept)) kept.insert(kept.end(), corners, corners + 3);
         }
         m_whole = m_whole.ExtractTriangles(kept);
-        FillHead(scalp);
+        FillHead(scalp.colour);
+    }
+
+    /// The skin below the hair. `contains`: for each vertex of the mesh, whether it belongs to the scalp.
+    /// `colour`: colour of the hair above the scalp's highest vertex.
+    struct Scalp {
+        std::vector<bool> contains;
+        Colour colour;
+    };
+
+    /// Finds the scalp, gives it the hair's colour, and moves it close below the visible hair, since coarse
+    /// hair has gaps. `face`: number of vertices of the face, which are the first ones of the mesh.
+    /// `visibility`: the result of VertexVisibility().
+    Scalp FitScalp(size_t face, const std::vector<float>& visibility) {
+        // If a vertex of the scalp is less visible than this, it only shows through gaps between locks, and
+        // counts as covered.
+        constexpr float Slit = 0.03f;
+        const Vector3 head = HeadCentre();
+        Scalp scalp{std::vector<bool>(visibility.size()), m_whole.colours.front()};
+        std::vector<Vector3> shifts(face);
+        float highest = 0;
+        for (size_t i = 0; i < face; ++i) {
+            const Vector3 out = m_whole.positions[i] - head;
+            const bool isScalp =
+                visibility[i] < Slit && out.y > -0.15f && Dot(out, m_whole.normals[i]) > 0.5f * out.Length();
+            if (!isScalp) continue;
+            scalp.contains[i] = true;
+
+            // Find the nearest visible vertex of the hair, and take over its colour.
+            float nearest = std::numeric_limits<float>::max();
+            Vector3 toHair;
+            for (size_t hair = face; hair < visibility.size(); ++hair) {
+                const Vector3 way = m_whole.positions[hair] - m_whole.positions[i];
+                if (way.SquaredLength() >= nearest || visibility[hair] < Slit) continue;
+                nearest = way.SquaredLength();
+                toHair = way;
+                m_whole.colours[i] = m_whole.colours[hair];
+            }
+            if (out.y > highest) {
+                highest = out.y;
+                scalp.colour = m_whole.colours[i];
+            }
+
+            // Move the vertex outwards by this part of the way to the hair.
+            constexpr float Close = 0.8f;
+            shifts[i] = out.Normalised() * (Close * std::max(0.0f, Dot(toHair, out.Normalised())));
+        }
+        for (size_t i = 0; i < face; ++i) m_whole.positions[i] = m_whole.positions[i] + shifts[i];
+        return scalp;
     }
 
     /// Fills the head, so that people don't see the stage through gaps in coarse hair.
@@ -306,18 +336,23 @@ private:
         for (const auto& bone : body) {
             const auto kept =
                 std::ranges::find(Bones, bone.name, [](const char* n) { return std::string(n); });
-            followed.push_back(kept != std::end(Bones) ? static_cast<uint16_t>(kept - Bones)
-                               : bone.parent < 0       ? uint16_t{0}
-                                                       : followed[static_cast<size_t>(bone.parent)]);
+            if (kept != std::end(Bones))
+                followed.push_back(static_cast<uint16_t>(kept - Bones));
+            else if (bone.parent < 0)
+                followed.push_back(0);
+            else
+                followed.push_back(followed[static_cast<size_t>(bone.parent)]);
         }
         return followed;
     }
 
     /// Moves the person onto a chair whose middle is at the origin.
     void MoveOntoChair() {
+        // The lowest vertex that mainly follows the hips is on the seat.
+        constexpr uint16_t Hips = 0;
         float lowest = 1e9f;
         for (size_t i = 0; i < m_whole.VertexCount(); ++i) {
-            if (m_whole.weights[i].bones[0] == 0) lowest = std::min(lowest, m_whole.positions[i].y);
+            if (m_whole.weights[i].bones[0] == Hips) lowest = std::min(lowest, m_whole.positions[i].y);
         }
         m_shift = {0, SeatHeight - lowest, HipsBefore - m_rest[0].position.z};
         m_whole.Move(m_shift);
@@ -332,23 +367,29 @@ private:
     const Studio& m_studio;
     const Movements& m_moves;
     const Person m_person;
+    /// Number of this spectator, from 0. Poses depend on it.
     const int m_number;
+    /// The joints in the pose in which the mesh was made.
     Joints m_rest;
+    /// The mesh of the whole person.
     Surface m_whole;
+    /// The way from the pose's position onto the chair.
     Vector3 m_shift;
 };
 
-/// Returns the clips in the order of their frames in the animation texture.
-std::vector<ECS_GPUAniamtionClip_Data> ClipTable(const Movements& any) {
+/// Returns the clips in the order of their frames in the animation texture. `moves`: the movements of any
+/// person, since the clips are equally long for everybody.
+std::vector<ECS_GPUAniamtionClip_Data> ClipTable(const Movements& moves) {
     std::vector<ECS_GPUAniamtionClip_Data> table;
     int32_t frames = 0;
     for (const ShownClip& shown : Clips) {
-        const Clip& clip = any.Find(shown.clip);
+        const Clip& clip = moves.Find(shown.clip);
         ECS_GPUAniamtionClip_Data& data = table.emplace_back();
         data.clipName = clip.name;
         data.clipNameHash = GPUAnimationHash(clip.name);
         data.clipIndex = static_cast<int32_t>(table.size()) - 1;
         data.startFrame = frames;
+        // The last pose of a loop equals the first one, so it gets no frame.
         data.totalFrame = static_cast<int32_t>((clip.poses.size() - 1) / shown.step);
         data.fps = PosesPerSecond / static_cast<int32_t>(shown.step);
         frames += data.totalFrame;
@@ -356,32 +397,40 @@ std::vector<ECS_GPUAniamtionClip_Data> ClipTable(const Movements& any) {
     return table;
 }
 
+/// Adds a matrix as three texels, one for each of its upper rows.
+void AddTexels(std::vector<uint16_t>& texels, const Matrix& matrix) {
+    for (size_t row = 0; row < 3; ++row) {
+        for (size_t column = 0; column < 4; ++column)
+            texels.push_back(engine::ToHalf(matrix.m[column * 4 + row]));
+    }
+}
+
 /// Returns the content of the file "Crowd.animset". For each frame of each clip, it contains the matrices of
-/// all people's bones, in three texels per bone.
-std::string EncodeFrames(const std::vector<std::unique_ptr<Spectator>>& people, const Movements& any,
-                         const std::vector<const Movements*>& moves) {
+/// all people's bones, in three texels per bone. `moves`: each person's movements. `table`: see ClipTable().
+std::string EncodeFrames(const std::vector<std::unique_ptr<Spectator>>& people,
+                         const std::vector<const Movements*>& moves,
+                         const std::vector<ECS_GPUAniamtionClip_Data>& table) {
     ECS_GPUAnimation_Data set;
     set.animationName = "Crowd";
     set.animationNameHash = GPUAnimationHash(set.animationName);
     set.boneLength = static_cast<int32_t>(people.size() * BoneCount);
-    set.clips = ClipTable(any);
     std::vector<uint16_t> texels;
-    for (const auto& clip : set.clips) {
+    for (const auto& clip : table) {
         const size_t step = Clips[clip.clipIndex].step;
         for (size_t frame = 0; frame < static_cast<size_t>(clip.totalFrame); ++frame) {
             for (size_t i = 0; i < people.size(); ++i) {
-                for (const Matrix& bone :
-                     people[i]->FrameMatrices(moves[i]->Find(clip.clipName), frame * step)) {
-                    for (size_t row = 0; row < 3; ++row) {
-                        for (size_t column = 0; column < 4; ++column)
-                            texels.push_back(engine::ToHalf(bone.m[column * 4 + row]));
-                    }
-                }
+                const Clip& ownClip = moves[i]->Find(clip.clipName);
+                for (const Matrix& bone : people[i]->FrameMatrices(ownClip, frame * step))
+                    AddTexels(texels, bone);
             }
         }
     }
+
+    // The client searches the clips by the hashes of their names, so they must be sorted by these.
+    set.clips = table;
     std::ranges::sort(set.clips, {}, &ECS_GPUAniamtionClip_Data::clipNameHash);
     for (const char* bone : Bones) set.transformPath.emplace_back(bone);
+    // The texture is a square, so its last rows may be empty.
     set.textureSize = static_cast<int32_t>(std::ceil(std::sqrt(static_cast<double>(texels.size()) / 4)));
     texels.resize(static_cast<size_t>(set.textureSize) * static_cast<size_t>(set.textureSize) * 4);
     set.textureAsset.assign(reinterpret_cast<const char*>(texels.data()), texels.size() * sizeof(uint16_t));
@@ -409,12 +458,16 @@ void AddAnimationPlayer(JsonData& object, const std::vector<ECS_GPUAniamtionClip
 /// Returns the template for the visible part of a person. The template from SpectatorTemplate() refers to it.
 JsonData MeshTemplate(const std::string& name, const std::string& models,
                       const std::vector<ECS_GPUAniamtionClip_Data>& table) {
+    // SeatsPool leans seated people back and raises them by a metre. Lean this part forward and lower it by
+    // the same amounts, so that the person sits upright on the chair.
     JsonData part = MakeObject(name, {0, -std::cos(Leaning), -std::sin(Leaning)},
                                {Leaning * engine::RadiansToDegrees, 0, 0});
     JsonData& drawn = AddComponent(part, "engine.MeshRenderer");
     drawn["mesh"] = AssetReference(models + "0.glb");
     drawn["sharedMaterials"].Add(AssetReference("Materials/Spectators.mat"));
     drawn["castShadows"] = false;
+    // A full theatre shows very many people. To save triangles, allow larger errors than usual in the
+    // distance.
     drawn["tolerance"] = 3.25;
     JsonData& skin = AddComponent(part, "ECS_GPUSkinMesh");
     for (const int level : Levels) skin["Lods"].Add(AssetReference(models + std::to_string(level) + ".glb"));
@@ -431,6 +484,29 @@ JsonData SpectatorTemplate(const std::string& name, const std::string& part) {
     binder["avatar"] = ObjectReference("avatar");
     binder["lists"].Add(AssetReference(part));
     return person;
+}
+
+/// Writes the models and templates of a spectator. `number`: index of the spectator. `table`: see
+/// ClipTable().
+void WriteSpectatorFiles(const std::string& assets, const Spectator& spectator, size_t number,
+                         const std::vector<ECS_GPUAniamtionClip_Data>& table) {
+    const std::string name = "Spectator_" + std::to_string(number + 1);
+    int level = 0;
+    for (Surface& surface : spectator.LodMeshes()) {
+        // The animation texture contains the bones of all spectators.
+        for (BoneWeights& bound : surface.weights) {
+            for (uint16_t& bone : bound.bones) bone = static_cast<uint16_t>(bone + number * BoneCount);
+        }
+        GltfFile file;
+        file.AddNode(name, -1, {}, file.AddMesh(name, {{"Spectators", std::move(surface), {}, {}}}));
+        file.Save(assets + "/Models/Crowd/" + name + "_" + std::to_string(level) + ".glb");
+        ++level;
+    }
+
+    const std::string part = "mobile/Crowd/Parts/" + name + ".prefab";
+    engine::files::Write(assets + "/" + part,
+                         MeshTemplate(name, "Models/Crowd/" + name + "_", table).Write());
+    engine::files::Write(assets + "/mobile/Crowd/" + name + ".prefab", SpectatorTemplate(name, part).Write());
 }
 
 }  // namespace
@@ -453,23 +529,9 @@ void WriteSpectators(const std::string& assets, outside::looks::LookGenerator& g
     ParallelFor(People, [&](int i) {
         const auto at = static_cast<size_t>(i);
         people[at] = std::make_unique<Spectator>(studio, *moves[at], looks[at], i);
-        const std::string name = "Spectator_" + std::to_string(i + 1);
-        int level = 0;
-        for (Surface& surface : people[at]->LodMeshes()) {
-            GltfFile file;
-            for (BoneWeights& bound : surface.weights) {
-                for (uint16_t& bone : bound.bones) bone = static_cast<uint16_t>(bone + at * BoneCount);
-            }
-            file.AddNode(name, -1, {}, file.AddMesh(name, {{"Spectators", std::move(surface), {}, {}}}));
-            file.Save(assets + "/Models/Crowd/" + name + "_" + std::to_string(level++) + ".glb");
-        }
-        const std::string part = "mobile/Crowd/Parts/" + name + ".prefab";
-        engine::files::Write(assets + "/" + part,
-                             MeshTemplate(name, "Models/Crowd/" + name + "_", table).Write());
-        engine::files::Write(assets + "/mobile/Crowd/" + name + ".prefab",
-                             SpectatorTemplate(name, part).Write());
+        WriteSpectatorFiles(assets, *people[at], at, table);
     });
-    engine::files::Write(assets + "/" + AnimationsKey, EncodeFrames(people, men, moves));
+    engine::files::Write(assets + "/" + AnimationsKey, EncodeFrames(people, moves, table));
 }
 
 }  // namespace content

@@ -5,7 +5,6 @@
 
 #include "content/generators/SceneObjects.h"
 #include "content/generators/gltf/GltfFile.h"
-#include "content/generators/shape/Field.h"
 #include "content/generators/theatre/BakedLight.h"
 #include "content/generators/theatre/Scenery.h"
 #include "engine/base/Text.h"
@@ -63,13 +62,14 @@ public:
     /// Writes the model of a prop that is at the origin. The model gets the colours that it would have in the
     /// theatre's light at `place`.
     void Save(const Prop& prop, const PlaceAndTurn& place = {}) {
-        const auto there =
+        // Move the prop to its place for a moment, since the light depends on it.
+        const auto toPlace =
             Matrix::Compose(place.position, Quaternion::Euler({0, place.turn, 0}), Vector3::One());
         Prop placed{prop.name, {}};
-        placed.Add(prop, there);
-        Prop shone = m_bakedLight.Bake(placed);
-        for (auto& [material, surface] : shone.parts) surface.Transform(there.Inverse());
-        Write(shone);
+        placed.Add(prop, toPlace);
+        Prop baked = m_bakedLight.Bake(placed);
+        for (auto& [material, surface] : baked.parts) surface.Transform(toPlace.Inverse());
+        Write(baked);
     }
     /// Writes a wide prop in tiles, and adds these to `group`. The client doesn't draw tiles that are out of
     /// view.
@@ -138,6 +138,7 @@ void AddSound(JsonData& object, const std::string& clip, bool spatial) {
     source["spatial"] = spatial;
     source["nearDistance"] = 15;
     source["farDistance"] = 200;
+    // The component below refers to its own object by this id.
     object["id"] = object["name"];
     JsonData& sound = AddComponent(object, "Telvo.VR.Vask.Global.AudioDefinition");
     constexpr int Effect = 1;
@@ -208,6 +209,7 @@ JsonData ColliderRing(const char* name, const char* layer, float from, float to,
         JsonData piece =
             MakeObject("Piece", (low + top) / 2, {-rise, 90 - SeatingPlan::AudienceDirection - side, 0});
         piece["layer"] = layer;
+        // Neighbouring boxes overlap a little, so that there are no gaps between them.
         const float wide = 2 * outer.x * std::tan(step / 2 * engine::DegreesToRadians) + 0.2f;
         AddCollider(piece,
                     {.middle = {0, (high - Thick) / 2, 0}, .size = {wide, Thick + high, Distance(low, top)}});
@@ -226,27 +228,29 @@ JsonData Colliders() {
         parts.Add(std::move(box));
     };
     floor({-33, -1, -14}, {33, 0, QuayRadius});
-    for (const float turned : {0.46f, 0.92f}) {
-        const float x = StageRadius * std::cos(turned), z = StageRadius * std::sin(turned);
+    // The round platform: two boxes whose corners are on its edge. The angles are in radians.
+    for (const float corner : {0.46f, 0.92f}) {
+        const float x = StageRadius * std::cos(corner), z = StageRadius * std::sin(corner);
         floor({-x, 0, -z}, {x, StageHeight, z});
     }
-    const auto ground = [](float side, float radius) {
-        return SeatingPlan::GroundAt(radius) * (1 - SmoothStep(80, 104, std::fabs(side)));
-    };
+
+    // The rising ground of the parterre, and the level walk behind it.
     parts.Add(ColliderRing(
         "Parterre", "Ground", -105, 105, 10,
         [&](float side) {
-            return std::pair{Vector2{SeatingPlan::SlopeFrom, 0},
-                             Vector2{SeatingPlan::SlopeTo, ground(side, SeatingPlan::SlopeTo)}};
+            return std::pair{
+                Vector2{SeatingPlan::SlopeFrom, 0},
+                Vector2{SeatingPlan::SlopeTo, SeatingPlan::GroundAt(SeatingPlan::SlopeTo, side)}};
         },
         0));
     parts.Add(ColliderRing(
         "Walk", "Ground", -125, 125, 10,
         [&](float side) {
-            const float height = ground(side, SeatingPlan::SlopeTo);
+            const float height = SeatingPlan::GroundAt(SeatingPlan::SlopeTo, side);
             return std::pair{Vector2{SeatingPlan::SlopeTo, height}, Vector2{34, height}};
         },
         0));
+
     // These walls keep people from jumping into the stands or into the lake.
     constexpr float Unjumped = 9;
     parts.Add(ColliderRing(
@@ -276,6 +280,13 @@ JsonData AudienceController() {
     return audience;
 }
 
+/// Adds the renderer of a group of distant people.
+void AddCrowdRenderer(JsonData& crowd) {
+    JsonData& renderer = AddComponent(crowd, "engine.MeshRenderer");
+    renderer["sharedMaterials"].Add(AssetReference("Materials/Crowd.mat"));
+    renderer["castShadows"] = false;
+}
+
 /// Returns the people on the high stands. There are two objects for each block: one draws the people, and
 /// takes its position, rotation and scale from the other.
 JsonData HighStandsCrowd(const SeatingPlan& plan) {
@@ -288,17 +299,19 @@ JsonData HighStandsCrowd(const SeatingPlan& plan) {
         place["id"] = name;
         place["scale"] = ToJson(block.scale);
         group["children"].Add(std::move(place));
+
         JsonData crowd = MakeObject("People" + std::to_string(i));
-        JsonData& renderer = AddComponent(crowd, "engine.MeshRenderer");
-        renderer["sharedMaterials"].Add(AssetReference("Materials/Crowd.mat"));
-        renderer["castShadows"] = false;
+        AddCrowdRenderer(crowd);
         JsonData& people = AddComponent(crowd, "RenderParticles");
         people["num"] = SeatingPlan::PeopleInBlock;
         people["groupid"] = i;
         people["controlObj"] = ObjectReference(name);
-        // RenderParticles enlarges people by the factor `Grown` when they have arrived, so divide their size
-        // by it. A minimum scale of 1 keeps people from shrinking.
+        // RenderParticles draws each person on a triangle. `Wide`: half the triangle's width. `Forward`: how
+        // far its upper edge leans towards the stage. Both are parts of its height. Also, RenderParticles
+        // enlarges people by the factor `Grown` when they have arrived, and the block has a scale. So divide
+        // the sizes by both.
         constexpr float Grown = 1.5f, Wide = 0.47f / 1.92f, Forward = 0.12f;
+        // A minimum scale of 1 keeps people from shrinking.
         people["seatMinimalScaleFactor"] = 1;
         people["seatSizeHeight"] = Tall / Grown / block.scale.y;
         people["seatSizeHalfWidth"] = Tall * Wide / Grown / block.scale.z;
@@ -316,9 +329,7 @@ JsonData RingStandsCrowd() {
     for (const char* height : {"LookUp", "Horizontal"}) {
         for (const char* sheet : {"male5", "female51", "female52"}) {
             JsonData crowd = MakeObject(std::string(sheet) + height);
-            JsonData& renderer = AddComponent(crowd, "engine.MeshRenderer");
-            renderer["sharedMaterials"].Add(AssetReference("Materials/Crowd.mat"));
-            renderer["castShadows"] = false;
+            AddCrowdRenderer(crowd);
             JsonData& quads = AddComponent(crowd, "RenderQuads");
             quads["texture2DOption"] = sheet;
             quads["orientation"] = height;
@@ -352,6 +363,7 @@ std::string SeatLines(const SeatingPlan& plan) {
             for (const float number : {seat.position.x, seat.position.y, seat.position.z, rotation.x,
                                        rotation.y, rotation.z, rotation.w})
                 lines += engine::ToText(std::round(number * 10000) / 10000) + ",";
+            // A line break replaces the last comma.
             lines.back() = '\n';
         }
     }
@@ -365,6 +377,7 @@ JsonData Places(const SeatingPlan& plan) {
     places["scene"] = "Theatre";
     // When all seats are taken, users stand here, in front of the first row.
     places["starts"].Add(ToJson(PlaceAndTurn{{-3, 0, -12.5f}, 0}));
+
     // Number of seats in the file: first those in `plan.userChairs`, then those closest to the best seat.
     constexpr size_t Enough = 400;
     std::vector<size_t> chairs(plan.chairs.size());
@@ -375,8 +388,8 @@ JsonData Places(const SeatingPlan& plan) {
     std::ranges::stable_sort(chairs, {}, fromBest);
     std::vector<size_t> order = plan.userChairs;
     for (const size_t chair : chairs) {
-        if (std::ranges::find(plan.userChairs, chair) == plan.userChairs.end() && order.size() < Enough)
-            order.push_back(chair);
+        const bool isListed = std::ranges::find(plan.userChairs, chair) != plan.userChairs.end();
+        if (!isListed && order.size() < Enough) order.push_back(chair);
     }
     for (const size_t chair : order) {
         JsonData seat = ToJson(plan.chairs[chair]);
@@ -392,6 +405,8 @@ void WriteTheatre(const std::string& package, const std::string& client) {
     const SeatingPlan plan;
     const Prop lanterns = Lanterns(plan), gong = Gong();
     const BakedLight bakedLight = Lights(lanterns);
+    const PlaceAndTurn& bestSeat = plan.chairs[plan.userChairs.front()];
+
     ModelWriter models(package + "/assets", bakedLight);
     JsonData ground = MakeObject("Ground");
     models.SaveTiles(Grounds(plan), 64, ground);
@@ -404,14 +419,13 @@ void WriteTheatre(const std::string& package, const std::string& client) {
     models.Save(Gate(), ExitGate);
     // All chairs share one model, so they can't be lit differently. Light the model as if it stood in the
     // middle of the audience.
-    ModelWriter(client + "/assets", bakedLight)
-        .Save(Chair(), {plan.chairs[plan.userChairs.front()].position, 180});
+    ModelWriter(client + "/assets", bakedLight).Save(Chair(), {bestSeat.position, 180});
 
     JsonData script = MakeObject("House"), scene;
     AddScript(script, "House");
     scene["name"] = "Theatre";
     for (JsonData part :
-         {Sun(), EveningSky(), CameraObject(plan.chairs[plan.userChairs.front()]), std::move(ground),
+         {Sun(), EveningSky(), CameraObject(bestSeat), std::move(ground),
           ModelObject("StageHouse", "StageHouse"),
           // When users take their seats, the client turns them towards this object.
           MakeObject("Stage", {0, StageHeight, 0}), Screen(), ApplauseObject(), ModelObject("Vines", "Vines"),

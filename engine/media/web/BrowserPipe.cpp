@@ -33,52 +33,66 @@ constexpr size_t ReadSize = 256u << 10;
 /// A pipe whose ends aren't inherited by processes that are started later. The browser exits only when the
 /// pipe is closed in all processes.
 struct Pipe {
+    /// Indices of the `ends`.
+    static constexpr size_t ReadEnd = 0, WriteEnd = 1;
+
     Pipe() {
         if (pipe2(ends, O_CLOEXEC) != 0) Fail("Can't create a pipe to the browser", errno);
         // Move the pipe's ends to higher file descriptors, since the browser needs 3 and 4 for its own ends.
+        constexpr int LowestDescriptor = 10;
         for (int& end : ends) {
-            const int high = fcntl(end, F_DUPFD_CLOEXEC, 10);
+            const int moved = fcntl(end, F_DUPFD_CLOEXEC, LowestDescriptor);
             close(end);
-            end = high;
+            end = moved;
         }
-        fcntl(ends[1], F_SETPIPE_SZ, PipeSize);
+        fcntl(ends[WriteEnd], F_SETPIPE_SZ, PipeSize);
     }
     ~Pipe() {
         for (const int end : ends) {
             if (end >= 0) close(end);
         }
     }
-    int Release(int index) { return std::exchange(ends[index], -1); }
+    /// Returns one of the ends, which the caller has to close from now on.
+    int Release(size_t index) { return std::exchange(ends[index], -1); }
 
     int ends[2];
 };
 
-int Start(const std::vector<std::string>& command, int input, int output) {
+/// Starts the browser and returns its process ID. `input` and `output` are the ends of the pipes from which
+/// the browser reads and to which it writes.
+int StartProcess(const std::vector<std::string>& command, int input, int output) {
+    // The const_cast is safe: posix_spawnp() doesn't change the arguments.
     std::vector<char*> arguments;
     for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);
 
+    // The browser expects its pipes at these file descriptors.
+    constexpr int BrowserInput = 3, BrowserOutput = 4;
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
-    posix_spawn_file_actions_adddup2(&files, input, 3);
-    posix_spawn_file_actions_adddup2(&files, output, 4);
+    posix_spawn_file_actions_adddup2(&files, input, BrowserInput);
+    posix_spawn_file_actions_adddup2(&files, output, BrowserOutput);
     // In the browser's process, close everything else that it inherits from the client: files, connections
     // and ports.
-    posix_spawn_file_actions_addclosefrom_np(&files, 5);
+    posix_spawn_file_actions_addclosefrom_np(&files, BrowserOutput + 1);
     // Discard the browser's output, since it may contain addresses with secrets.
     for (const int terminal : {STDOUT_FILENO, STDERR_FILENO})
         posix_spawn_file_actions_addopen(&files, terminal, "/dev/null", O_WRONLY, 0);
+
     // Start the browser in a process group of its own, or Ctrl-C would end it before the client.
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
+
     pid_t process = 0;
     const int error = posix_spawnp(&process, arguments[0], &files, &attributes, arguments.data(), environ);
     posix_spawn_file_actions_destroy(&files);
     posix_spawnattr_destroy(&attributes);
     if (error) Fail(arguments[0], error);
+
     // Give the browser a lower priority than the client, which needs the processor most while a space opens.
-    setpriority(PRIO_PROCESS, static_cast<id_t>(process), 5);
+    constexpr int LowerPriority = 5;
+    setpriority(PRIO_PROCESS, static_cast<id_t>(process), LowerPriority);
     return process;
 }
 
@@ -92,19 +106,30 @@ char* MessageCutter::PrepareBuffer(size_t bytes) {
 }
 
 void MessageCutter::Add(size_t bytes, const std::function<void(std::string_view)>& take) {
-    size_t begin = 0, looked = m_filled;
+    // Bytes from earlier calls contain no zero, so search only the new ones.
+    size_t searchBegin = m_filled;
     m_filled += bytes;
-    while (const void* end = std::memchr(m_bytes.data() + looked, 0, m_filled - looked)) {
-        const auto length = static_cast<size_t>(static_cast<const char*>(end) - m_bytes.data()) - begin;
-        if (!std::exchange(m_skips, false) && length <= m_longest) take({m_bytes.data() + begin, length});
-        begin += length + 1;
-        looked = begin;
+
+    size_t messageBegin = 0;
+    while (const void* zero = std::memchr(m_bytes.data() + searchBegin, 0, m_filled - searchBegin)) {
+        const auto messageEnd = static_cast<size_t>(static_cast<const char*>(zero) - m_bytes.data());
+        const std::string_view message(m_bytes.data() + messageBegin, messageEnd - messageBegin);
+        // Whether this is only the rest of a message whose beginning has been dropped.
+        const bool isRest = std::exchange(m_dropsMessage, false);
+        if (!isRest && message.size() <= m_longest) take(message);
+        messageBegin = messageEnd + 1;
+        searchBegin = messageBegin;
     }
-    m_filled -= begin;
-    if (begin > 0) std::memmove(m_bytes.data(), m_bytes.data() + begin, m_filled);
-    if (m_filled <= m_longest && !m_skips) return;
-    if (!m_skips) m_bytes = {};
-    m_skips = true;
+
+    // Move the incomplete message to the beginning of the buffer.
+    m_filled -= messageBegin;
+    if (messageBegin > 0) std::memmove(m_bytes.data(), m_bytes.data() + messageBegin, m_filled);
+
+    const bool isTooLong = m_dropsMessage || m_filled > m_longest;
+    if (!isTooLong) return;
+    // Drop what has arrived of this message. The first time, also free the buffer, which has grown large.
+    if (!m_dropsMessage) m_bytes = {};
+    m_dropsMessage = true;
     m_filled = 0;
 }
 
@@ -112,11 +137,12 @@ void MessageCutter::Add(size_t bytes, const std::function<void(std::string_view)
 
 BrowserPipe::BrowserPipe(const std::vector<std::string>& command, MessageCallback callback)
     : m_callback(std::move(callback)) {
-    Pipe to, from;
-    m_process = Start(command, to.ends[0], from.ends[1]);
-    m_output = to.Release(1);
-    m_input = from.Release(0);
+    Pipe toBrowser, fromBrowser;
+    m_process = StartProcess(command, toBrowser.ends[Pipe::ReadEnd], fromBrowser.ends[Pipe::WriteEnd]);
+    m_output = toBrowser.Release(Pipe::WriteEnd);
+    m_input = fromBrowser.Release(Pipe::ReadEnd);
     for (const int end : {m_output, m_input}) fcntl(end, F_SETFL, O_NONBLOCK);
+
     m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     m_thread = std::thread([this] { Run(); });
 }
@@ -126,7 +152,9 @@ BrowserPipe::~BrowserPipe() {
     Wake();
     m_thread.join();
     close(m_wake);
-    // Kill the browser. It would exit by itself, but might write to its folder until then.
+
+    // Kill the browser. It would exit by itself, but might write to its folder until then. The negative ID
+    // stands for its whole process group.
     kill(-m_process, SIGKILL);
     waitpid(m_process, nullptr, 0);
 }
@@ -135,13 +163,15 @@ void BrowserPipe::Send(std::string_view message) {
     {
         std::lock_guard lock(m_mutex);
         // Discard messages if the browser has stopped reading them.
-        if (m_ended || m_waiting.size() > 16u << 20) return;
+        constexpr size_t MostWaitingBytes = 16u << 20;
+        if (m_ended || m_waiting.size() > MostWaitingBytes) return;
         m_waiting.append(message);
         m_waiting.push_back('\0');
     }
     Wake();
 }
 
+/// Ends the background thread's wait in Read().
 void BrowserPipe::Wake() {
     const uint64_t one = 1;
     [[maybe_unused]] const auto written = write(m_wake, &one, sizeof one);
@@ -154,12 +184,16 @@ void BrowserPipe::Run() {
     sigaddset(&signals, SIGPIPE);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
-    const bool whole = CatchAndLog("Browser", [this] {
-        while (!m_closing && Read()) Write();
+    const bool hasThrown = !CatchAndLog("Browser", [this] {
+        while (!m_closing) {
+            const bool isOpen = Read();
+            if (!isOpen) return;
+            Write();
+        }
     });
     if (!m_closing)
-        LogWarning(whole ? "The browser has exited unexpectedly"
-                         : "The connection to the browser has failed");
+        LogWarning(hasThrown ? "The connection to the browser has failed"
+                             : "The browser has exited unexpectedly");
     m_ended = true;
     close(m_input);
     close(m_output);
@@ -167,27 +201,41 @@ void BrowserPipe::Run() {
 
 /// Blocks until there is something to read or write, and then reads. Returns false if the pipe is closed.
 bool BrowserPipe::Read() {
-    const bool writes = m_written < m_writing.size();
     pollfd files[] = {{m_wake, POLLIN, 0}, {m_input, POLLIN, 0}, {m_output, POLLOUT, 0}};
-    if (poll(files, writes ? 3 : 2, -1) < 0) return errno == EINTR;
-    uint64_t count;
-    if (files[0].revents) [[maybe_unused]]
-        const auto woken = read(m_wake, &count, sizeof count);
-    if (!files[1].revents) return true;
+    const pollfd &wake = files[0], &input = files[1];
+    // Leave out the last one if there is nothing to write, or poll() would return at once.
+    const bool hasMoreToWrite = m_written < m_writing.size();
+    const nfds_t count = hasMoreToWrite ? 3 : 2;
+    constexpr int NoTimeout = -1;
+    if (poll(files, count, NoTimeout) < 0) return errno == EINTR;
+
+    if (wake.revents) {
+        // Reading resets `m_wake`, so that the next poll() blocks again.
+        uint64_t wakeCount;
+        [[maybe_unused]] const auto size = read(m_wake, &wakeCount, sizeof wakeCount);
+    }
+
+    if (!input.revents) return true;
     const ssize_t bytes = read(m_input, m_cutter.PrepareBuffer(ReadSize), ReadSize);
-    if (bytes <= 0) return bytes < 0 && (errno == EAGAIN || errno == EINTR);
+    if (bytes < 0) return errno == EAGAIN || errno == EINTR;
+    const bool isClosed = bytes == 0;
+    if (isClosed) return false;
     m_cutter.Add(static_cast<size_t>(bytes), m_callback);
     return true;
 }
 
+/// Writes as much as the pipe can take now. Run() calls this again for the rest.
 void BrowserPipe::Write() {
-    if (m_written == m_writing.size()) {
+    const bool isAllWritten = m_written == m_writing.size();
+    if (isAllWritten) {
+        // Continue with the messages that have been sent meanwhile.
         m_writing.clear();
         m_written = 0;
         std::lock_guard lock(m_mutex);
         m_writing.swap(m_waiting);
     }
-    if (m_written == m_writing.size()) return;
+    if (m_writing.empty()) return;
+
     const ssize_t bytes = write(m_output, m_writing.data() + m_written, m_writing.size() - m_written);
     if (bytes > 0) m_written += static_cast<size_t>(bytes);
 }

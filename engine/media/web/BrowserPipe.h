@@ -28,7 +28,7 @@ private:
     std::vector<char> m_bytes;
     size_t m_filled = 0;
     /// Whether the next bytes belong to a message that is too long.
-    bool m_skips = false;
+    bool m_dropsMessage = false;
 };
 
 /// A browser process and the pipe to it. The browser exits when the pipe closes, so it never outlives the
@@ -59,11 +59,13 @@ private:
     MessageCallback m_callback;
     MessageCutter m_cutter;
     int m_process = 0;
+    /// File descriptors: the client's ends of the two pipes, and an event that ends the wait in Read().
     int m_input = -1, m_output = -1, m_wake = -1;
     std::mutex m_mutex;
     /// `m_waiting`: messages to write next. `m_writing`: messages that are being written. They are swapped,
     /// so that both keep their memory.
     std::string m_waiting, m_writing;
+    /// Number of bytes of `m_writing` that have been written.
     size_t m_written = 0;
     std::atomic<bool> m_ended{false}, m_closing{false};
     std::thread m_thread;

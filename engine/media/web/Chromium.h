@@ -57,11 +57,12 @@ public:
 
     /// Adds a page, so that it is notified if the browser process exits. Every page calls this in its
     /// constructor.
-    void Add(ChromiumPage& page) { m_all.push_back(&page); }
-    void Remove(ChromiumPage& page) { std::erase(m_all, &page); }
+    void Add(ChromiumPage& page) { m_allPages.push_back(&page); }
+    void Remove(ChromiumPage& page) { std::erase(m_allPages, &page); }
     /// Until UnregisterWindow() is called, passes the events of the window `session` to `page`, and the
-    /// pictures of this window to `cast`.
-    void RegisterWindow(const std::string& session, ChromiumPage& page, std::shared_ptr<Screencast> cast);
+    /// pictures of this window to `screencast`.
+    void RegisterWindow(const std::string& session, ChromiumPage& page,
+                        std::shared_ptr<Screencast> screencast);
     void UnregisterWindow(const std::string& session);
     /// Opens a new window for the client, not for a page's script. Calls `take` with the window's two IDs:
     /// `target`, for CloseWindow(), and `session`, for Call(). If no window could be opened, `session` is
@@ -75,16 +76,20 @@ public:
 
 private:
     struct Store {
+        /// The store's ID in the browser; empty until the browser has created it.
         std::string context;
         /// Number of calls that the browser has to answer before pages with this store may load.
-        int unsettled = 0;
+        int unansweredCalls = 0;
+        /// What WhenStoreReady() has to call when `unansweredCalls` is 0 again.
         std::vector<std::function<void()>> waiting;
         /// All cookies that were set by SetCookie(). A restarted process gets them again.
         std::vector<JsonData> cookies;
     };
+    /// A Call() that the browser hasn't answered yet.
     struct Pending {
         std::weak_ptr<void> owner;
-        bool owned = false;
+        /// Whether an owner was passed to Call(). Without one, `answer` is always called.
+        bool hasOwner = false;
         Answer answer;
     };
 
@@ -98,28 +103,37 @@ private:
     /// Called on BrowserPipe's thread. If the message contains a picture of a page, decodes it at once.
     /// Otherwise keeps the message for Update().
     void Receive(std::string_view message);
+    void AddPicture(const PictureMessage& picture);
     void HandleMessage(const JsonData& message);
+    /// Passes the answer to the Call() with this ID on to its caller.
+    void HandleAnswer(int id, const JsonData* result);
     void OnAttached(const JsonData& parameters);
     void OnExited();
 
     std::string m_program;
     std::unique_ptr<BrowserPipe> m_pipe;
-    bool m_over = false;
+    /// Whether End() has been called.
+    bool m_ended = false;
     Store m_stores[2];
+    /// `m_lastCall`: ID of the last Call(). `m_calls`: all calls that have to be answered, by their IDs.
     int m_lastCall = 0;
     std::unordered_map<int, Pending> m_calls;
+    /// Actions of RunLater() for the next Update().
     std::vector<std::function<void()>> m_later;
-    std::vector<ChromiumPage*> m_all;
+    std::vector<ChromiumPage*> m_allPages;
     /// Maps each window's session ID to the ChromiumPage that owns the window.
-    std::map<std::string, ChromiumPage*> m_pages;
+    std::map<std::string, ChromiumPage*> m_pagesBySession;
     /// `m_opening`: number of calls of OpenWindow() that the browser hasn't answered yet. `m_unclaimed`: new
     /// windows that may belong to these calls; maps each window's target ID to its session ID.
     int m_opening = 0;
     std::map<std::string, std::string> m_unclaimed;
 
+    /// Protects `m_inbox` and `m_screencasts`.
     std::mutex m_mutex;
+    /// `m_inbox`: messages for the next Update(). `m_delivering`: messages that Update() is handling.
     std::vector<JsonData> m_inbox, m_delivering;
-    std::map<std::string, std::shared_ptr<Screencast>, std::less<>> m_casts;
+    /// Where to put the pictures of each window, by its session ID.
+    std::map<std::string, std::shared_ptr<Screencast>, std::less<>> m_screencasts;
 };
 
 /// Returns a JSON object with these members.

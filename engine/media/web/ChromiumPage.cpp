@@ -19,6 +19,7 @@ namespace {
 
 /// Maximum number of windows of a ChromiumPage. Without it, a page could open any number of them.
 constexpr size_t MostWindows = 4;
+/// Distance in pixels by which one step of the mouse wheel scrolls.
 constexpr double WheelStep = 100;
 /// The browser sends a picture each time the page changes. `MostAhead`: number of unacknowledged pictures
 /// after which it sends no more. `Pause`: if no picture arrives for this long, scrolling or an animation on
@@ -29,7 +30,10 @@ constexpr auto Pause = 150ms;
 /// `Script` runs in every document, isolated from the page's own scripts. It tells the client whether a text
 /// field has the focus. It also sets a style without which drop-down lists would be missing in the pictures
 /// that the browser sends.
-constexpr auto ClientWorld = "client", Teller = "tellClient";
+///
+/// `ClientWorld`: name of the isolated world in which the script runs. `ClientFunction`: name of the function
+/// by which the script calls the client; see OnEditingChanged().
+constexpr auto ClientWorld = "client", ClientFunction = "tellClient";
 constexpr auto Script = R"(
 const style = new CSSStyleSheet();
 style.replaceSync('select, ::picker(select) {appearance: base-select}');
@@ -60,9 +64,11 @@ constexpr Key Keys[] = {
     {ui::KeyCode::UpArrow, "ArrowUp", 38},     {ui::KeyCode::RightArrow, "ArrowRight", 39},
     {ui::KeyCode::DownArrow, "ArrowDown", 40}, {ui::KeyCode::Delete, "Delete", 46}};
 
+/// Converts modifier keys from the client's flags to the browser's.
 int Modifiers(uint32_t held) {
-    return (held & ui::AltKey ? 1 : 0) | (held & ui::ControlKey ? 2 : 0) | (held & ui::CommandKey ? 4 : 0) |
-           (held & ui::ShiftKey ? 8 : 0);
+    constexpr int Alt = 1, Control = 2, Command = 4, Shift = 8;
+    return (held & ui::AltKey ? Alt : 0) | (held & ui::ControlKey ? Control : 0) |
+           (held & ui::CommandKey ? Command : 0) | (held & ui::ShiftKey ? Shift : 0);
 }
 
 JsonData List(std::initializer_list<JsonData> elements) {
@@ -77,6 +83,31 @@ std::string Header(const JsonData& headers, std::string_view name) {
         if (ToLower(header.GetValue("name", "")) == name) return header.GetValue("value", "");
     }
     return "";
+}
+
+/// Returns the message that a page sends by a redirect (see WebPage::MessageScheme). `parameters` are those
+/// of an intercepted request. Returns `std::nullopt` if there is no such message.
+std::optional<std::string> RedirectedMessage(const JsonData& parameters) {
+    const JsonData* headers = parameters.GetValue("responseHeaders");
+    const int status = parameters.GetValue("responseStatusCode", 0);
+    const bool isRedirect = headers && status / 100 == 3;
+    if (!isRedirect) return std::nullopt;
+    return pages::ParseMessage(Header(*headers, "location"));
+}
+
+/// Replaces `found` by the IDs of those entries of the browser's `history` to which the user can go back.
+void FindEntriesToGoBackTo(const JsonData& history, std::vector<int>& found) {
+    found.clear();
+    const JsonData& entries = history.At("entries");
+    const auto current = static_cast<size_t>(history.At("currentIndex").AsInt());
+    const std::string currentAddress = entries.At(current).GetValue("url", "");
+    for (size_t i = 0; i < current; ++i) {
+        // Skip shipped pages, since these are error pages. Also skip entries for the current address: these
+        // are earlier attempts to load it that have failed.
+        const std::string address = entries.At(i).GetValue("url", "");
+        const bool isWebPage = address.starts_with("http") && !pages::IsShipped(address);
+        if (isWebPage && address != currentAddress) found.push_back(entries.At(i).At("id").AsInt());
+    }
 }
 
 }  // namespace
@@ -113,27 +144,33 @@ void ChromiumPage::OpenWindow() {
         if (!m_pendingAddress.empty()) FailLater(m_pendingAddress);
         return;
     }
+
     m_opening = true;
     m_browser->WhenStoreReady(m_page.store, m_life, [this](const std::string& context) {
-        const JsonData window = Fields({{"url", "about:blank"},
-                                        {"width", m_size.width},
-                                        {"height", m_size.height},
-                                        {"browserContextId", context}});
-        const auto made = [this, browser = m_browser.get(), life = std::weak_ptr<char>(m_life)](
-                              const std::string& target, const std::string& session) {
-            if (life.expired()) {
+        const JsonData parameters = Fields({{"url", "about:blank"},
+                                            {"width", m_size.width},
+                                            {"height", m_size.height},
+                                            {"browserContextId", context}});
+        const auto onResult = [this, browser = m_browser.get(), life = std::weak_ptr<char>(m_life)](
+                                  const std::string& target, const std::string& session) {
+            const bool isDestroyed = life.expired();
+            if (isDestroyed)
                 browser->CloseWindow(target);
-                return;
-            }
-            m_opening = false;
-            m_failed = session.empty();
-            if (!m_failed)
-                SetUpWindow(target, session);
-            else if (!m_pendingAddress.empty())
-                Fail(m_pendingAddress);
+            else
+                OnOwnWindowOpened(target, session);
         };
-        m_browser->OpenWindow(window, made);
+        m_browser->OpenWindow(parameters, onResult);
     });
+}
+
+/// Called when the browser has answered OpenWindow(). `session` is empty if it couldn't open a window.
+void ChromiumPage::OnOwnWindowOpened(const std::string& target, const std::string& session) {
+    m_opening = false;
+    m_failed = session.empty();
+    if (!m_failed)
+        SetUpWindow(target, session);
+    else if (!m_pendingAddress.empty())
+        Fail(m_pendingAddress);
 }
 
 /// Closes a window without raising an event.
@@ -143,39 +180,46 @@ void ChromiumPage::CloseWindow(const Window& window) {
 }
 
 void ChromiumPage::SetUpWindow(const std::string& target, const std::string& session) {
-    m_windows.push_back({.target = target, .session = session, .filled = !m_windows.empty()});
-    m_browser->RegisterWindow(session, *this, m_cast);
+    // Only the WebPage's own window, which is the first one, begins with an empty page.
+    const bool isOwnWindow = m_windows.empty();
+    m_windows.push_back({.target = target, .session = session, .filled = !isOwnWindow});
+    m_browser->RegisterWindow(session, *this, m_screencast);
+
+    // Receive the window's events, and let `Script` run in all its documents.
     Call("Page.enable");
     Call("Runtime.enable");
-    Call("Runtime.addBinding", Fields({{"name", Teller}, {"executionContextName", ClientWorld}}));
+    Call("Runtime.addBinding", Fields({{"name", ClientFunction}, {"executionContextName", ClientWorld}}));
     Call("Page.addScriptToEvaluateOnNewDocument", Fields({{"source", Script}, {"worldName", ClientWorld}}));
     Call("Emulation.setFocusEmulationEnabled", Fields({{"enabled", true}}));
+
     // Intercept requests for shipped pages, to answer them here. Also intercept the responses for all
     // documents: a page can send a message by a redirect (see WebPage::MessageScheme), and there is no other
     // way to notice a redirect.
-    Call(
-        "Fetch.enable",
-        Fields({{"patterns", List({Fields({{"urlPattern", *pages::ToBrowserAddress("streaming-assets://*")}}),
-                                   Fields({{"urlPattern", "*"},
-                                           {"resourceType", "Document"},
-                                           {"requestStage", "Response"}})})}}));
+    const JsonData shippedFiles = Fields({{"urlPattern", *pages::ToBrowserAddress("streaming-assets://*")}});
+    const JsonData documentResponses =
+        Fields({{"urlPattern", "*"}, {"resourceType", "Document"}, {"requestStage", "Response"}});
+    Call("Fetch.enable", Fields({{"patterns", List({shippedFiles, documentResponses})}}));
+
     ApplySize(m_windows.back());
     UpdateScreencasts();
+
     // Load a page only after this last call has been answered, since everything above is in effect then.
     // Otherwise, the page's first events would be missed.
-    Call("Runtime.runIfWaitingForDebugger", {}, [this, session](const JsonData*) {
+    const auto onReady = [this, session](const JsonData*) {
         if (Window* window = Find(session)) window->ready = true;
         Navigate();
-    });
+    };
+    Call("Runtime.runIfWaitingForDebugger", {}, onReady);
 }
 
 void ChromiumPage::ApplySize(const Window& window) {
-    const auto own = [&](int pixels) {
+    // The browser lays the page out in CSS pixels, and draws each of them with `scale` pixels of the picture.
+    const auto toCssPixels = [&](int pixels) {
         return std::max(1, static_cast<int>(std::lround(static_cast<float>(pixels) / m_size.scale)));
     };
     m_browser->Call(window.session, "Emulation.setDeviceMetricsOverride",
-                    Fields({{"width", own(m_size.width)},
-                            {"height", own(m_size.height)},
+                    Fields({{"width", toCssPixels(m_size.width)},
+                            {"height", toCssPixels(m_size.height)},
                             {"deviceScaleFactor", m_size.scale},
                             {"scale", m_size.scale},
                             {"mobile", false},
@@ -186,15 +230,18 @@ void ChromiumPage::ApplySize(const Window& window) {
 
 void ChromiumPage::UpdateScreencasts() {
     for (Window& window : m_windows) {
-        const bool casts = m_shown && &window == &m_windows.back();
-        if (window.casting == casts) continue;
-        window.casting = casts;
-        if (casts)
+        const bool isTopmost = &window == &m_windows.back();
+        const bool shouldSendPictures = m_shown && isTopmost;
+        if (window.sendsPictures == shouldSendPictures) continue;
+
+        window.sendsPictures = shouldSendPictures;
+        if (shouldSendPictures)
             m_browser->Call(window.session, "Page.startScreencast",
                             Fields({{"format", "jpeg"}, {"quality", 90}}));
         else
             m_browser->Call(window.session, "Page.stopScreencast");
-        m_ackCast = -1;
+        // The pictures may come from another window now, which `m_acknowledgement` has to name.
+        m_acknowledgedScreencast = NoScreencast;
     }
 }
 
@@ -203,8 +250,11 @@ bool ChromiumPage::OnOpened(const std::string& opener, const std::string& target
     const auto from = std::find_if(m_windows.begin(), m_windows.end(),
                                    [&](const Window& window) { return window.target == opener; });
     if (from == m_windows.end()) return false;
-    const bool wanted = std::exchange(from->opening, false);
-    if (wanted && &*from == &m_windows.back() && m_windows.size() < MostWindows) {
+
+    // The user's press allows a single window, so the next one needs another press.
+    const bool isAllowed = std::exchange(from->mayOpenWindow, false);
+    const bool isTopmost = &*from == &m_windows.back();
+    if (isAllowed && isTopmost && m_windows.size() < MostWindows) {
         SetUpWindow(target, session);
     } else {
         LogInfo("A web page tried to open another window, which was refused");
@@ -215,22 +265,28 @@ bool ChromiumPage::OnOpened(const std::string& opener, const std::string& target
 
 void ChromiumPage::OnClosed(const std::string& session) {
     m_browser->UnregisterWindow(session);
-    const bool first = m_windows.front().session == session;
-    const std::string address = m_windows.front().address;
+    const bool isOwnWindow = m_windows.front().session == session;
+    const std::string ownAddress = m_windows.front().address;
     std::erase_if(m_windows, [&](const Window& window) { return window.session == session; });
     UpdateScreencasts();
-    if (first)
-        Fail(m_pendingAddress = address);
-    else
+
+    if (isOwnWindow) {
+        // Keep the address, so that Reload() can load it in a new window.
+        m_pendingAddress = ownAddress;
+        Fail(m_pendingAddress);
+    } else {
         m_page.secondaryClosed.Raise();
+    }
 }
 
 void ChromiumPage::OnBrowserLost() {
-    m_pendingAddress = m_windows.empty() ? m_pendingAddress : m_windows.front().address;
+    // Keep the address, so that Reload() can load it in a new browser process.
+    if (!m_windows.empty()) m_pendingAddress = m_windows.front().address;
     m_windows.clear();
     m_opening = false;
     m_failed = true;
-    m_ackCast = -1;
+    // The next window has another ID, which `m_acknowledgement` has to name.
+    m_acknowledgedScreencast = NoScreencast;
     if (!m_pendingAddress.empty()) Fail(m_pendingAddress);
 }
 
@@ -248,32 +304,47 @@ void ChromiumPage::Call(std::string_view method, JsonData parameters, Chromium::
 // --- Addresses
 
 void ChromiumPage::Load(const std::string& address) {
-    const std::optional<std::string> known = pages::ToBrowserAddress(address);
-    if (!known) return FailLater(address);
-    m_pendingAddress = *known;
+    const std::optional<std::string> browserAddress = pages::ToBrowserAddress(address);
+    if (!browserAddress) {
+        FailLater(address);
+        return;
+    }
+    m_pendingAddress = *browserAddress;
     if (m_windows.empty()) OpenWindow();
+    // If there is no window yet, SetUpWindow() calls this again.
     Navigate();
 }
 
 void ChromiumPage::Navigate() {
-    if (m_pendingAddress.empty() || m_windows.empty() || !m_windows.back().ready) return;
-    if (!m_windows.back().filled) m_windows.back().address = m_pendingAddress;
-    m_browser->WhenStoreReady(
-        m_page.store, m_life, [this, address = std::exchange(m_pendingAddress, {})](const std::string&) {
-            Call("Page.navigate", Fields({{"url", address}}), [this, address](const JsonData* result) {
-                // If the address can't be reached, the call succeeds and the browser shows its own error
-                // page. OnNavigated() reports that failure.
-                if (!result || result->GetValue("isDownload", false)) Fail(address);
-            });
-        });
+    const bool isReady = !m_windows.empty() && m_windows.back().ready;
+    if (m_pendingAddress.empty() || !isReady) return;
+    const std::string address = std::exchange(m_pendingAddress, {});
+
+    // Address() and Reload() need the address while the window still shows the empty page.
+    Window& window = m_windows.back();
+    if (!window.filled) window.address = address;
+
+    const auto onAnswer = [this, address](const JsonData* result) {
+        // If the address can't be reached, the call succeeds and the browser shows its own error page.
+        // OnNavigated() reports that failure.
+        const bool hasFailed = !result || result->GetValue("isDownload", false);
+        if (hasFailed) Fail(address);
+    };
+    // The page needs the cookies that have been set until now.
+    m_browser->WhenStoreReady(m_page.store, m_life, [this, address, onAnswer](const std::string&) {
+        Call("Page.navigate", Fields({{"url", address}}), onAnswer);
+    });
 }
 
 void ChromiumPage::Reload() {
     // If nothing has been loaded yet, load the address: reloading would only bring back the empty page.
-    if (m_windows.empty() || !m_windows.front().filled) {
-        if (const std::string address = Address(); !address.empty()) Load(address);
+    const bool isEmpty = m_windows.empty() || !m_windows.front().filled;
+    if (isEmpty) {
+        const std::string address = Address();
+        if (!address.empty()) Load(address);
         return;
     }
+
     while (m_windows.size() > 1) {
         CloseWindow(m_windows.back());
         m_windows.pop_back();
@@ -284,12 +355,15 @@ void ChromiumPage::Reload() {
 
 void ChromiumPage::Stop() { Call("Page.stopLoading"); }
 
-bool ChromiumPage::CanGoBack() const { return !m_windows.empty() && !m_windows.back().back.empty(); }
+bool ChromiumPage::CanGoBack() const {
+    return !m_windows.empty() && !m_windows.back().earlierEntries.empty();
+}
 
 void ChromiumPage::GoBack() {
     if (!CanGoBack()) return;
-    Call("Page.navigateToHistoryEntry", Fields({{"entryId", m_windows.back().back.back()}}));
-    m_windows.back().back.pop_back();
+    std::vector<int>& earlierEntries = m_windows.back().earlierEntries;
+    Call("Page.navigateToHistoryEntry", Fields({{"entryId", earlierEntries.back()}}));
+    earlierEntries.pop_back();
 }
 
 std::string ChromiumPage::Address() const {
@@ -305,23 +379,13 @@ void ChromiumPage::FailLater(const std::string& address) {
     m_browser->RunLater(m_life, [this, address] { Fail(address); });
 }
 
+/// Asks the browser for the window's history, and updates the entries to which GoBack() can go.
 void ChromiumPage::ReadHistory(const std::string& session) {
-    m_browser->Call(session, "Page.getNavigationHistory", {}, m_life,
-                    [this, session](const JsonData* result) {
-                        Window* window = Find(session);
-                        if (!window || !result) return;
-                        window->back.clear();
-                        const JsonData& entries = result->At("entries");
-                        const auto current = static_cast<size_t>(result->At("currentIndex").AsInt());
-                        const std::string shown = entries.At(current).GetValue("url", "");
-                        for (size_t i = 0; i < current; ++i) {
-                            // Skip shipped pages, since these are error pages. Also skip entries for the
-                            // current address: these are earlier attempts to load it that have failed.
-                            const std::string address = entries.At(i).GetValue("url", "");
-                            if (address.starts_with("http") && !pages::IsShipped(address) && address != shown)
-                                window->back.push_back(entries.At(i).At("id").AsInt());
-                        }
-                    });
+    const auto onHistory = [this, session](const JsonData* result) {
+        Window* window = Find(session);
+        if (window && result) FindEntriesToGoBackTo(*result, window->earlierEntries);
+    };
+    m_browser->Call(session, "Page.getNavigationHistory", {}, m_life, onHistory);
 }
 
 // --- Events
@@ -331,35 +395,48 @@ bool ChromiumPage::HandlesEvent(std::string_view method) {
                        [&](const Event& event) { return event.method == method; });
 }
 
+bool ChromiumPage::IsMainFrame(const Window& window, const JsonData& parameters) {
+    return parameters.GetValue("frameId", "") == window.target;
+}
+
 void ChromiumPage::OnEvent(const std::string& session, const std::string& method,
                            const JsonData& parameters) {
     Window* window = Find(session);
     const auto event = std::find_if(std::begin(Events), std::end(Events),
                                     [&](const Event& known) { return known.method == method; });
-    if (window && event != std::end(Events)) (this->*event->handle)(*window, parameters);
+    if (!window || event == std::end(Events)) return;
+    (this->*event->handle)(*window, parameters);
 }
 
+/// Called when a window shows another page, or the browser's own error page.
 void ChromiumPage::OnNavigated(Window& window, const JsonData& parameters) {
     const JsonData& frame = parameters.At("frame");
-    if (frame.Has("parentId")) return;
+    const bool isSubframe = frame.Has("parentId");
+    if (isSubframe) return;
+
+    // The browser shows its error page for this address; empty if the page has been loaded.
     const std::string unreachable = frame.GetValue("unreachableUrl", "");
     window.failed = !unreachable.empty();
     window.editing = false;
     window.address =
         window.failed ? unreachable : frame.At("url").AsText() + frame.GetValue("urlFragment", "");
-    if (!window.filled && !window.failed && window.address != "about:blank") {
+
+    const bool isFirstPage = !window.filled && !window.failed && window.address != "about:blank";
+    if (isFirstPage) {
         window.filled = true;
         // UpdateTexture() has dropped all pictures until now, perhaps including this page's first one. So
-        // make sure that FetchLastPicture() requests another one after a pause.
-        m_inARow = MostAhead + 1;
-        m_movedUntil = std::chrono::steady_clock::now() + Pause;
+        // pretend that pictures were skipped: FetchLastPicture() then requests another one after a pause.
+        m_picturesWithoutPause = MostAhead + 1;
+        m_nextPause = std::chrono::steady_clock::now() + Pause;
     }
+
     ReadHistory(window.session);
     if (window.failed) Fail(unreachable);
 }
 
+/// Called when a page has changed its address without loading another page, for example to another section.
 void ChromiumPage::OnMovedWithin(Window& window, const JsonData& parameters) {
-    if (parameters.GetValue("frameId", "") != window.target) return;
+    if (!IsMainFrame(window, parameters)) return;
     window.address = parameters.At("url").AsText();
     ReadHistory(window.session);
 }
@@ -374,24 +451,26 @@ void ChromiumPage::OnLoaded(Window& window, const JsonData&) {
 
 void ChromiumPage::OnNavigationRequested(Window& window, const JsonData& parameters) {
     const auto message = pages::ParseMessage(parameters.At("url").AsText());
-    if (message && parameters.GetValue("frameId", "") == window.target) m_page.message.Raise(*message);
+    if (message && IsMainFrame(window, parameters)) m_page.message.Raise(*message);
 }
 
+/// Called when a page is about to open a window, before OnOpened().
 void ChromiumPage::OnOpening(Window& window, const JsonData& parameters) {
     // Any frame of the page can open windows, even a frame from another site. So allow a new window or a
     // message only if the user has pressed something.
-    const bool pressed = parameters.GetValue("userGesture", false);
+    const bool hasPressed = parameters.GetValue("userGesture", false);
+    // Instead of a page, the address can be a message to the client, which needs no window.
     const auto message = pages::ParseMessage(parameters.GetValue("url", ""));
-    window.opening = !message && pressed;
-    if (message && pressed) m_page.message.Raise(*message);
+    window.mayOpenWindow = hasPressed && !message;
+    if (hasPressed && message) m_page.message.Raise(*message);
 }
 
 /// Answers a JavaScript dialog, because it's invisible here and blocks the page until it is answered. Accepts
 /// only alerts and leaving the page, since the user hasn't agreed to anything else.
 void ChromiumPage::OnDialog(Window& window, const JsonData& parameters) {
     const std::string type = parameters.GetValue("type", "");
-    m_browser->Call(window.session, "Page.handleJavaScriptDialog",
-                    Fields({{"accept", type == "alert" || type == "beforeunload"}}));
+    const bool isAccepted = type == "alert" || type == "beforeunload";
+    m_browser->Call(window.session, "Page.handleJavaScriptDialog", Fields({{"accept", isAccepted}}));
 }
 
 void ChromiumPage::OnCrashed(Window& window, const JsonData&) {
@@ -400,24 +479,26 @@ void ChromiumPage::OnCrashed(Window& window, const JsonData&) {
     Fail(std::string(window.address));
 }
 
+/// Called for each request that SetUpWindow() has told the browser to intercept.
 void ChromiumPage::OnRequestPaused(Window& window, const JsonData& parameters) {
     const std::string& request = parameters.At("requestId").AsText();
     const std::string& address = parameters.At("request").At("url").AsText();
-    if (pages::IsShipped(address)) return AnswerRequest(window, request, address);
+    if (pages::IsShipped(address)) {
+        AnswerRequest(window, request, address);
+        return;
+    }
 
-    const JsonData* headers = parameters.GetValue("responseHeaders");
-    const int status = parameters.GetValue("responseStatusCode", 0);
-    const auto message = headers && status / 100 == 3 ? pages::ParseMessage(Header(*headers, "location"))
-                                                      : std::optional<std::string>();
+    const std::optional<std::string> message = RedirectedMessage(parameters);
     if (!message) {
         m_browser->Call(window.session, "Fetch.continueRequest", Fields({{"requestId", request}}));
         return;
     }
     m_browser->Call(window.session, "Fetch.failRequest",
                     Fields({{"requestId", request}, {"errorReason", "Aborted"}}));
-    if (parameters.GetValue("frameId", "") == window.target) m_page.message.Raise(*message);
+    if (IsMainFrame(window, parameters)) m_page.message.Raise(*message);
 }
 
+/// Answers a request for a shipped file.
 void ChromiumPage::AnswerRequest(const Window& window, const std::string& request,
                                  const std::string& address) {
     const std::optional<pages::ShippedFile> file = pages::ReadShipped(address);
@@ -434,9 +515,10 @@ void ChromiumPage::AnswerRequest(const Window& window, const std::string& reques
                             {"body", ToBase64(file->bytes)}}));
 }
 
+/// Called when the `Script` in a page calls the client.
 void ChromiumPage::OnEditingChanged(Window& window, const JsonData& parameters) {
-    if (parameters.GetValue("name", "") == Teller)
-        window.editing = parameters.GetValue("payload", "") == "true";
+    const bool isFromScript = parameters.GetValue("name", "") == ClientFunction;
+    if (isFromScript) window.editing = parameters.GetValue("payload", "") == "true";
 }
 
 // --- Pictures and input
@@ -453,27 +535,41 @@ void ChromiumPage::Show(bool shown) {
 }
 
 bool ChromiumPage::UpdateTexture(Asset<Texture>& picture) {
-    const bool filled = !m_windows.empty() && m_windows.back().filled;
-    if (!filled) m_cast->DiscardPicture();
-    const bool fresh = filled && m_cast->UpdateTexture(picture);
-    const Screencast::Arrived arrived = m_cast->TakeArrived();
-    if (m_windows.empty()) return fresh;
+    // Don't show the empty page with which a window begins.
+    const bool isFilled = !m_windows.empty() && m_windows.back().filled;
+    if (!isFilled) m_screencast->DiscardPicture();
+    const bool hasNewPicture = isFilled && m_screencast->UpdateTexture(picture);
+
+    const Screencast::Arrived arrived = m_screencast->TakeArrived();
+    if (m_windows.empty()) return hasNewPicture;
     if (arrived.count == 0) {
         FetchLastPicture();
-        return fresh;
+        return hasNewPicture;
     }
-    m_inARow = std::exchange(m_catchesUp, false) ? arrived.count : m_inARow + arrived.count;
-    m_movedUntil = std::chrono::steady_clock::now() + Pause;
-    if (m_ackCast != arrived.cast) {
-        m_ackCast = arrived.cast;
-        m_ack = Fields({{"id", 0},
-                        {"method", "Page.screencastFrameAck"},
-                        {"params", Fields({{"sessionId", arrived.cast}})},
-                        {"sessionId", m_windows.back().session}})
-                    .Write();
+
+    // Count the pictures up to the next pause, to find out whether the browser may have skipped some. The
+    // count begins anew after a restart of the screencast.
+    if (m_awaitsLastPicture) m_picturesWithoutPause = 0;
+    m_awaitsLastPicture = false;
+    m_picturesWithoutPause += arrived.count;
+    m_nextPause = std::chrono::steady_clock::now() + Pause;
+
+    Acknowledge(arrived);
+    return hasNewPicture;
+}
+
+void ChromiumPage::Acknowledge(const Screencast::Arrived& arrived) {
+    // The message is the same for all pictures of a screencast, so write it only once.
+    const bool isNewScreencast = m_acknowledgedScreencast != arrived.screencastId;
+    if (isNewScreencast) {
+        m_acknowledgedScreencast = arrived.screencastId;
+        m_acknowledgement = Fields({{"id", 0},
+                                    {"method", "Page.screencastFrameAck"},
+                                    {"params", Fields({{"sessionId", arrived.screencastId}})},
+                                    {"sessionId", m_windows.back().session}})
+                                .Write();
     }
-    for (int i = 0; i < arrived.count; ++i) m_browser->Send(m_ack);
-    return fresh;
+    for (int i = 0; i < arrived.count; ++i) m_browser->Send(m_acknowledgement);
 }
 
 /// Restarts the screencast once scrolling or an animation on the page has ended. The browser skips pictures
@@ -481,40 +577,61 @@ bool ChromiumPage::UpdateTexture(Asset<Texture>& picture) {
 /// screencast begins with the page's current state.
 void ChromiumPage::FetchLastPicture() {
     const auto now = std::chrono::steady_clock::now();
-    if (m_inARow == 0 || now < m_movedUntil) return;
-    if (m_inARow <= MostAhead || !m_windows.back().casting) {
-        m_inARow = 0;
+    const bool isPause = m_picturesWithoutPause > 0 && now >= m_nextPause;
+    if (!isPause) return;
+
+    // The browser has skipped nothing if it never had to wait for an acknowledgement.
+    Window& window = m_windows.back();
+    const bool mayHaveSkipped = m_picturesWithoutPause > MostAhead;
+    if (!mayHaveSkipped || !window.sendsPictures) {
+        m_picturesWithoutPause = 0;
         return;
     }
-    m_browser->Call(m_windows.back().session, "Page.stopScreencast");
-    m_windows.back().casting = false;
+
+    // Stop the screencast here. UpdateScreencasts() then starts a new one.
+    m_browser->Call(window.session, "Page.stopScreencast");
+    window.sendsPictures = false;
     UpdateScreencasts();
+
     // Try again after a second if no picture has arrived by then: pictures can get lost while one page is
     // replacing another.
-    m_catchesUp = true;
-    m_movedUntil = now + 1s;
+    m_awaitsLastPicture = true;
+    m_nextPause = now + 1s;
 }
 
 void ChromiumPage::SendPointer(const PagePointer& pointer) {
-    using Kind = PagePointer::Kind;
-    const auto x = static_cast<double>(pointer.place.x), y = static_cast<double>(pointer.place.y);
-    if (pointer.touches) {
-        constexpr const char* Types[] = {"touchMove", "touchStart", "touchEnd"};
-        const JsonData point = Fields({{"x", x}, {"y", y}});
-        Call("Input.dispatchTouchEvent",
-             Fields({{"type", Types[static_cast<int>(pointer.kind)]},
-                     {"touchPoints", pointer.kind == Kind::Up ? JsonData::Array() : List({point})}}));
-        return;
-    }
+    if (pointer.touches)
+        SendTouch(pointer);
+    else
+        SendMouse(pointer);
+}
+
+void ChromiumPage::SendTouch(const PagePointer& pointer) {
+    // In the order of PagePointer::Kind
+    constexpr const char* Types[] = {"touchMove", "touchStart", "touchEnd"};
+    const JsonData point =
+        Fields({{"x", static_cast<double>(pointer.place.x)}, {"y", static_cast<double>(pointer.place.y)}});
+    // "touchPoints" are the fingers that still touch the page, so there are none when the finger is lifted.
+    const bool isUp = pointer.kind == PagePointer::Kind::Up;
+    JsonData touchPoints = isUp ? JsonData::Array() : List({point});
+    Call("Input.dispatchTouchEvent",
+         Fields({{"type", Types[static_cast<int>(pointer.kind)]}, {"touchPoints", std::move(touchPoints)}}));
+}
+
+void ChromiumPage::SendMouse(const PagePointer& pointer) {
+    // `Types` are in the order of PagePointer::Kind. `Buttons` begin with the name for the button -1.
     constexpr const char* Types[] = {"mouseMoved", "mousePressed", "mouseReleased", "mouseWheel"};
     constexpr const char* Buttons[] = {"none", "left", "right", "middle"};
     JsonData event = Fields({{"type", Types[static_cast<int>(pointer.kind)]},
-                             {"x", x},
-                             {"y", y},
+                             {"x", static_cast<double>(pointer.place.x)},
+                             {"y", static_cast<double>(pointer.place.y)},
                              {"button", Buttons[pointer.button + 1]},
                              {"clickCount", pointer.clicks}});
-    if (pointer.button >= 0 && pointer.kind != Kind::Up) event["buttons"] = 1 << pointer.button;
-    if (pointer.kind == Kind::Wheel) {
+
+    // "buttons" has a bit for each button that is still pressed after the event.
+    const bool isPressed = pointer.button >= 0 && pointer.kind != PagePointer::Kind::Up;
+    if (isPressed) event["buttons"] = 1 << pointer.button;
+    if (pointer.kind == PagePointer::Kind::Wheel) {
         event["deltaX"] = static_cast<double>(pointer.wheel.x) * WheelStep;
         event["deltaY"] = static_cast<double>(-pointer.wheel.y) * WheelStep;
     }
@@ -522,27 +639,12 @@ void ChromiumPage::SendPointer(const PagePointer& pointer) {
 }
 
 void ChromiumPage::SendKey(const ui::KeyEvent& key) {
-    if (key.modifiers & ui::ShortcutKey) {
-        // Use the user's clipboard, since the browser has a separate one.
-        const auto letter = static_cast<int>(key.code);
-        if (key.code == ui::KeyCode::V) return SendText(ui::Clipboard::Get());
-        if (key.code == ui::KeyCode::A)
-            Call("Input.dispatchKeyEvent", Fields({{"type", "rawKeyDown"},
-                                                   {"key", "a"},
-                                                   {"windowsVirtualKeyCode", letter - 32},
-                                                   {"modifiers", Modifiers(key.modifiers)},
-                                                   {"commands", List({"selectAll"})}}));
-        if (key.code == ui::KeyCode::C || key.code == ui::KeyCode::X)
-            Call("Runtime.evaluate", Fields({{"expression", "String(getSelection())"}}),
-                 [this, cuts = key.code == ui::KeyCode::X](const JsonData* result) {
-                     const std::string text =
-                         result ? result->At("result").GetValue("value", std::string()) : "";
-                     if (text.empty()) return;
-                     ui::Clipboard::Set(text);
-                     if (cuts) SendKey({ui::KeyCode::Delete});
-                 });
+    const bool isShortcut = (key.modifiers & ui::ShortcutKey) != 0;
+    if (isShortcut) {
+        SendShortcut(key);
         return;
     }
+
     const auto known = std::find_if(std::begin(Keys), std::end(Keys),
                                     [&](const Key& other) { return other.code == key.code; });
     if (known == std::end(Keys)) return;
@@ -555,6 +657,42 @@ void ChromiumPage::SendKey(const ui::KeyEvent& key) {
     PressAndRelease(std::move(event));
 }
 
+void ChromiumPage::SendShortcut(const ui::KeyEvent& key) {
+    constexpr int KeyNumberOfA = 'A';
+    // Copy and paste with the user's clipboard, since the browser has a separate one.
+    switch (key.code) {
+        case ui::KeyCode::V:
+            SendText(ui::Clipboard::Get());
+            break;
+        case ui::KeyCode::C:
+            CopySelection(/*cut=*/false);
+            break;
+        case ui::KeyCode::X:
+            CopySelection(/*cut=*/true);
+            break;
+        case ui::KeyCode::A:
+            Call("Input.dispatchKeyEvent", Fields({{"type", "rawKeyDown"},
+                                                   {"key", "a"},
+                                                   {"windowsVirtualKeyCode", KeyNumberOfA},
+                                                   {"modifiers", Modifiers(key.modifiers)},
+                                                   {"commands", List({"selectAll"})}}));
+            break;
+        default:
+            break;
+    }
+}
+
+void ChromiumPage::CopySelection(bool cut) {
+    const auto onSelection = [this, cut](const JsonData* result) {
+        const std::string text = result ? result->At("result").GetValue("value", std::string()) : "";
+        if (text.empty()) return;
+        ui::Clipboard::Set(text);
+        if (cut) SendKey({ui::KeyCode::Delete});
+    };
+    Call("Runtime.evaluate", Fields({{"expression", "String(getSelection())"}}), onSelection);
+}
+
+/// Sends the key event `event`, then the same event for the release of the key.
 void ChromiumPage::PressAndRelease(JsonData event) {
     Call("Input.dispatchKeyEvent", event);
     event.Remove("text");
@@ -563,18 +701,22 @@ void ChromiumPage::PressAndRelease(JsonData event) {
 }
 
 void ChromiumPage::SendText(const std::string& text) {
-    if (text.size() == 1 && text[0] >= ' ') {
-        // Send single characters as keys, since pages may listen to these. The key number of a letter, digit
-        // or space is its character code. For other characters, this would be the number of another key, so
-        // send 0.
-        const char sign = text[0];
-        const bool known = sign == ' ' || std::isalnum(static_cast<unsigned char>(sign));
-        return PressAndRelease(Fields({{"type", "keyDown"},
-                                       {"key", text},
-                                       {"text", text},
-                                       {"windowsVirtualKeyCode", known ? ToUpper(text)[0] : 0}}));
-    }
-    if (!text.empty()) Call("Input.insertText", Fields({{"text", text}}));
+    const bool isSingleCharacter = text.size() == 1 && text[0] >= ' ';
+    if (isSingleCharacter)
+        SendCharacter(text);
+    else if (!text.empty())
+        Call("Input.insertText", Fields({{"text", text}}));
+}
+
+/// Sends a single character as a key, since pages may listen to keys.
+void ChromiumPage::SendCharacter(const std::string& text) {
+    // The key number of a letter, digit or space is its character code. For other characters, this would be
+    // the number of another key, so send 0.
+    const char character = text[0];
+    const bool hasKeyNumber = character == ' ' || std::isalnum(static_cast<unsigned char>(character));
+    const int keyNumber = hasKeyNumber ? ToUpper(text)[0] : 0;
+    PressAndRelease(
+        Fields({{"type", "keyDown"}, {"key", text}, {"text", text}, {"windowsVirtualKeyCode", keyNumber}}));
 }
 
 }  // namespace engine

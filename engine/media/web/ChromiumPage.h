@@ -50,20 +50,27 @@ private:
         /// The page's address as the browser knows it (see pages::ToBrowserAddress()).
         std::string address;
         /// IDs of the browser's history entries to which GoBack() can go.
-        std::vector<int> back;
-        bool ready = false, failed = false, editing = false, casting = false;
+        std::vector<int> earlierEntries;
+        /// `ready`: the window can load addresses. `failed`: its address couldn't be loaded, or its page has
+        /// crashed. `editing`: a text field has the focus. `sendsPictures`: the browser sends pictures of
+        /// the window.
+        bool ready = false, failed = false, editing = false, sendsPictures = false;
         /// Whether the page may open another window now, because the user has pressed something.
-        bool opening = false;
+        bool mayOpenWindow = false;
         /// False while the window still shows the empty page with which it was opened.
         bool filled = false;
     };
 
+    /// Opens the WebPage's own window, unless that is already under way.
     void OpenWindow();
+    void OnOwnWindowOpened(const std::string& target, const std::string& session);
     void CloseWindow(const Window& window);
     void SetUpWindow(const std::string& target, const std::string& session);
     void ApplySize(const Window& window);
     /// Makes the browser send pictures of the topmost window only, and none while the page is hidden.
     void UpdateScreencasts();
+    /// Tells the browser that these pictures have arrived, so that it sends more.
+    void Acknowledge(const Screencast::Arrived& arrived);
     void FetchLastPicture();
     /// Loads `m_pendingAddress` if the topmost window is ready.
     void Navigate();
@@ -71,8 +78,17 @@ private:
     void FailLater(const std::string& address);
     /// Calls a method of the browser for the topmost window; see Chromium::Call().
     void Call(std::string_view method, JsonData parameters = {}, Chromium::Answer answer = {});
+    void SendTouch(const PagePointer& pointer);
+    void SendMouse(const PagePointer& pointer);
+    void SendShortcut(const ui::KeyEvent& key);
+    /// Copies the selected text to the clipboard. If `cut` is true, deletes it from the page afterwards.
+    void CopySelection(bool cut);
+    void SendCharacter(const std::string& text);
     void PressAndRelease(JsonData event);
     Window* Find(const std::string& session);
+
+    /// Returns whether an event comes from the window's page itself, not from a frame inside the page.
+    static bool IsMainFrame(const Window& window, const JsonData& parameters);
 
     void OnNavigated(Window& window, const JsonData& parameters);
     void OnMovedWithin(Window& window, const JsonData& parameters);
@@ -95,7 +111,7 @@ private:
     std::shared_ptr<Chromium> m_browser;
     WebPage& m_page;
     PageSize m_size;
-    std::shared_ptr<Screencast> m_cast = std::make_shared<Screencast>();
+    std::shared_ptr<Screencast> m_screencast = std::make_shared<Screencast>();
     /// Passed to Chromium as the `owner` of this object's callbacks. It is destroyed together with this
     /// object, which cancels the callbacks.
     std::shared_ptr<char> m_life = std::make_shared<char>();
@@ -103,17 +119,21 @@ private:
     /// Address to load as soon as there is a window. Kept if no window can be opened, so that Reload() can
     /// try again.
     std::string m_pendingAddress;
+    /// `m_opening`: the browser is opening the WebPage's own window. `m_failed`: it couldn't open that
+    /// window, or has exited.
     bool m_shown = true, m_opening = false, m_failed = false;
-    /// `m_ack`: the message that acknowledges a picture, which is the same for all pictures of a screencast.
-    /// `m_ackCast`: ID of that screencast; -1 if `m_ack` has to be written anew.
-    std::string m_ack;
-    int m_ackCast = -1;
-    /// `m_inARow`: number of pictures that have arrived without a pause between them. `m_movedUntil`: time at
-    /// which the next pause begins if no other picture arrives.
-    int m_inARow = 0;
-    std::chrono::steady_clock::time_point m_movedUntil;
+    static constexpr int NoScreencast = -1;
+    /// `m_acknowledgement`: the message that acknowledges a picture. It contains the IDs of the screencast
+    /// and of its window, so it is the same for all pictures of a screencast. `m_acknowledgedScreencast`: ID
+    /// of that screencast; NoScreencast if the message has to be written anew.
+    std::string m_acknowledgement;
+    int m_acknowledgedScreencast = NoScreencast;
+    /// `m_picturesWithoutPause`: number of pictures that have arrived without a pause between them.
+    /// `m_nextPause`: time at which the next pause begins if no other picture arrives.
+    int m_picturesWithoutPause = 0;
+    std::chrono::steady_clock::time_point m_nextPause;
     /// True from a restart of the screencast by FetchLastPicture() until the next picture arrives.
-    bool m_catchesUp = false;
+    bool m_awaitsLastPicture = false;
 };
 
 }  // namespace engine

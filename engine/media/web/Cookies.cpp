@@ -12,74 +12,91 @@ namespace engine {
 
 namespace {
 
+/// Splits "name=value". If there is no "=", the value is empty.
 std::pair<std::string, std::string> NameAndValue(std::string_view text) {
-    const size_t sign = std::min(text.find('='), text.size());
-    return {std::string(Trim(text.substr(0, sign))),
-            std::string(sign < text.size() ? Trim(text.substr(sign + 1)) : "")};
+    const size_t equals = text.find('=');
+    if (equals == std::string_view::npos) return {std::string(Trim(text)), ""};
+    return {std::string(Trim(text.substr(0, equals))), std::string(Trim(text.substr(equals + 1)))};
 }
 
 /// Longest time for which browsers keep a cookie, in seconds.
 constexpr int64_t LongestAge = 400 * 24 * 3600;
 
+/// Adds an attribute of a Set-Cookie header, such as "Path=/shop", to the browser's record `cookie`. Ignores
+/// unknown attributes.
 void ReadAttribute(std::string_view text, JsonData& cookie) {
     const auto [name, value] = NameAndValue(text);
-    const std::string known = ToLower(name);
-    if (known == "domain" || known == "path") {
-        if (!value.empty()) cookie[known] = value;
-    } else if (known == "secure") {
+    const std::string attribute = ToLower(name);
+    if (attribute == "domain" || attribute == "path") {
+        if (!value.empty()) cookie[attribute] = value;
+    } else if (attribute == "secure") {
         cookie["secure"] = true;
-    } else if (known == "httponly") {
+    } else if (attribute == "httponly") {
         cookie["httpOnly"] = true;
-    } else if (known == "samesite") {
-        for (const char* way : {"Strict", "Lax", "None"}) {
-            if (EqualsIgnoringCase(value, way)) cookie["sameSite"] = way;
+    } else if (attribute == "samesite") {
+        // The browser accepts only this spelling of the values.
+        for (const char* policy : {"Strict", "Lax", "None"}) {
+            if (EqualsIgnoringCase(value, policy)) cookie["sameSite"] = policy;
         }
-    } else if (known == "max-age") {
-        if (const auto seconds = ParseInteger<int64_t>(value))
-            cookie["expires"] =
-                static_cast<int64_t>(std::time(nullptr)) + std::clamp<int64_t>(*seconds, 0, LongestAge);
-    } else if (known == "expires" && !cookie.Has("expires")) {
-        if (const time_t end = curl_getdate(value.c_str(), nullptr); end >= 0)
-            cookie["expires"] = static_cast<int64_t>(end);
+    } else if (attribute == "max-age") {
+        if (const auto seconds = ParseInteger<int64_t>(value)) {
+            const auto now = static_cast<int64_t>(std::time(nullptr));
+            cookie["expires"] = now + std::clamp<int64_t>(*seconds, 0, LongestAge);
+        }
+    } else if (attribute == "expires" && !cookie.Has("expires")) {
+        // "Max-Age" takes precedence over "Expires", whichever comes first.
+        const time_t end = curl_getdate(value.c_str(), nullptr);
+        const bool isValid = end >= 0;
+        if (isValid) cookie["expires"] = static_cast<int64_t>(end);
     }
 }
 
-bool ShouldSend(const Url& url, const WebCookie& cookie, bool secure) {
-    if (secure && !url.IsSecure()) return false;
-    const bool below = cookie.domain.starts_with('.') && ("." + url.host).ends_with(cookie.domain);
-    if (url.host != cookie.domain && !below) return false;
-    const std::string path = cookie.path.ends_with('/') ? cookie.path : cookie.path + "/";
-    return (url.path + "/").starts_with(path);
+/// Returns whether a request to `url` would send the cookie. `secureOnly`: whether the cookie is only for
+/// https.
+bool ShouldSend(const Url& url, const WebCookie& cookie, bool secureOnly) {
+    if (secureOnly && !url.IsSecure()) return false;
+
+    // A cookie whose domain begins with a dot is also sent to all subdomains.
+    const bool isWithinDomain = cookie.domain.starts_with('.') && ("." + url.host).ends_with(cookie.domain);
+    if (url.host != cookie.domain && !isWithinDomain) return false;
+
+    // Compare whole names of folders: a cookie for "/shop" is sent to "/shop/cart", but not to "/shopping".
+    const std::string folder = cookie.path.ends_with('/') ? cookie.path : cookie.path + "/";
+    return (url.path + "/").starts_with(folder);
 }
 
 }  // namespace
 
 std::optional<JsonData> ParseCookie(const std::string& address, std::string_view text) {
-    const std::vector<std::string> pieces = Split(text, ";");
-    const auto [name, value] = NameAndValue(pieces.empty() ? "" : pieces.front());
+    // The first part is the cookie itself, all others are its attributes.
+    const std::vector<std::string> parts = Split(text, ";");
+    const auto [name, value] = NameAndValue(parts.empty() ? "" : parts.front());
     const std::optional<Url> url = Url::Parse(address);
     if (name.empty() || !url) return std::nullopt;
+
     JsonData cookie = JsonData::Object();
     cookie["name"] = name;
     cookie["value"] = value;
     cookie["url"] = url->scheme + "://" + url->Authority() + "/";
-    for (size_t i = 1; i < pieces.size(); ++i) ReadAttribute(pieces[i], cookie);
+    for (size_t i = 1; i < parts.size(); ++i) ReadAttribute(parts[i], cookie);
     return cookie;
 }
 
 bool IsSameCookie(const JsonData& a, const JsonData& b) {
-    const auto same = [&](const char* key) { return a.GetValue(key, "") == b.GetValue(key, ""); };
-    return same("name") && same("url") && same("domain") && same("path");
+    const auto haveSame = [&](const char* key) { return a.GetValue(key, "") == b.GetValue(key, ""); };
+    return haveSame("name") && haveSame("url") && haveSame("domain") && haveSame("path");
 }
 
 std::vector<WebCookie> CookiesFor(const std::string& address, const JsonData& records) {
     const std::optional<Url> url = Url::Parse(address);
     std::vector<WebCookie> found;
     for (const JsonData& record : records.Elements()) {
-        WebCookie cookie{record.GetValue("name", ""), record.GetValue("value", ""),
-                         record.GetValue("domain", ""), record.GetValue("path", "/")};
-        if (url && ShouldSend(*url, cookie, record.GetValue("secure", false)))
-            found.push_back(std::move(cookie));
+        WebCookie cookie{.name = record.GetValue("name", ""),
+                         .value = record.GetValue("value", ""),
+                         .domain = record.GetValue("domain", ""),
+                         .path = record.GetValue("path", "/")};
+        const bool secureOnly = record.GetValue("secure", false);
+        if (url && ShouldSend(*url, cookie, secureOnly)) found.push_back(std::move(cookie));
     }
     return found;
 }

@@ -14,34 +14,39 @@ namespace engine::pages {
 
 namespace {
 
-constexpr std::string_view Shipped = "streaming-assets://",
-                           ShippedHost = "http://streaming-assets.localhost/";
+/// How the addresses of shipped files begin: for the client, and for the browser.
+constexpr std::string_view ClientPrefix = "streaming-assets://",
+                           BrowserPrefix = "http://streaming-assets.localhost/";
 
-constexpr std::pair<std::string_view, std::string_view> Types[] = {{"html", "text/html; charset=utf-8"},
-                                                                   {"css", "text/css; charset=utf-8"},
-                                                                   {"js", "text/javascript"},
-                                                                   {"json", "application/json"},
-                                                                   {"svg", "image/svg+xml"},
-                                                                   {"png", "image/png"},
-                                                                   {"jpg", "image/jpeg"}};
+/// MIME types by file extension.
+constexpr std::pair<std::string_view, std::string_view> MimeTypes[] = {{"html", "text/html; charset=utf-8"},
+                                                                       {"css", "text/css; charset=utf-8"},
+                                                                       {"js", "text/javascript"},
+                                                                       {"json", "application/json"},
+                                                                       {"svg", "image/svg+xml"},
+                                                                       {"png", "image/png"},
+                                                                       {"jpg", "image/jpeg"}};
 
 /// Returns the path of a shipped file, relative to the folder of shipped content. `rest` is the file's
 /// address without the scheme or, in an address from the browser, without scheme and host. Returns
 /// `std::nullopt` if the path is invalid or leads out of the folder.
 std::optional<std::string> ShippedPath(std::string_view rest) {
     const std::string path = PercentDecode(rest.substr(0, rest.find_first_of("?#")));
-    if (path.empty() || path.find('\0') != std::string::npos || path.find('\\') != std::string::npos)
-        return std::nullopt;
-    const std::vector<std::string> steps = Split(path, "/");
-    if (std::find(steps.begin(), steps.end(), "..") != steps.end()) return std::nullopt;
+    const bool isValid =
+        !path.empty() && path.find('\0') == std::string::npos && path.find('\\') == std::string::npos;
+    if (!isValid) return std::nullopt;
+
+    const std::vector<std::string> names = Split(path, "/");
+    const bool leadsUpwards = std::find(names.begin(), names.end(), "..") != names.end();
+    if (leadsUpwards) return std::nullopt;
     return path;
 }
 
 /// Returns the MIME type for the file's extension.
 std::string_view MimeType(std::string_view path) {
-    const std::string ending = ToLower(path.substr(path.rfind('.') + 1));
-    for (const auto& [name, type] : Types) {
-        if (name == ending) return type;
+    const std::string fileExtension = ToLower(path.substr(path.rfind('.') + 1));
+    for (const auto& [extension, type] : MimeTypes) {
+        if (extension == fileExtension) return type;
     }
     return "application/octet-stream";
 }
@@ -49,26 +54,28 @@ std::string_view MimeType(std::string_view path) {
 }  // namespace
 
 std::optional<std::string> ToBrowserAddress(std::string_view address) {
-    if (address.starts_with(Shipped)) {
-        const std::string_view rest = address.substr(Shipped.size());
+    if (address.starts_with(ClientPrefix)) {
+        const std::string_view rest = address.substr(ClientPrefix.size());
         if (!ShippedPath(rest)) return std::nullopt;
-        return std::string(ShippedHost) + EscapeAddress(rest);
+        return std::string(BrowserPrefix) + EscapeAddress(rest);
     }
+
     const std::string escaped = EscapeAddress(address);
     const std::optional<Url> url = Url::Parse(escaped);
-    if (!url || (url->scheme != "http" && url->scheme != "https")) return std::nullopt;
+    const bool isWebAddress = url && (url->scheme == "http" || url->scheme == "https");
+    if (!isWebAddress) return std::nullopt;
     return escaped;
 }
 
 std::string FromBrowserAddress(std::string_view address) {
     if (!IsShipped(address)) return std::string(address);
-    return std::string(Shipped) + std::string(address.substr(ShippedHost.size()));
+    return std::string(ClientPrefix) + std::string(address.substr(BrowserPrefix.size()));
 }
 
-bool IsShipped(std::string_view browserAddress) { return browserAddress.starts_with(ShippedHost); }
+bool IsShipped(std::string_view browserAddress) { return browserAddress.starts_with(BrowserPrefix); }
 
 std::optional<ShippedFile> ReadShipped(std::string_view browserAddress) {
-    const auto path = ShippedPath(browserAddress.substr(ShippedHost.size()));
+    const auto path = ShippedPath(browserAddress.substr(BrowserPrefix.size()));
     if (!path) return std::nullopt;
     try {
         return ShippedFile{MimeType(*path), files::Read(folders::Content() + "/" + *path)};

@@ -8,45 +8,66 @@
 
 namespace engine {
 
+namespace {
+
+/// Returns the part of `text` behind the first `mark`. Returns an empty string if `text` doesn't contain it.
+std::string_view Behind(std::string_view text, std::string_view mark) {
+    const size_t position = text.find(mark);
+    return position == std::string_view::npos ? std::string_view() : text.substr(position + mark.size());
+}
+
+std::string_view UntilQuote(std::string_view text) { return text.substr(0, text.find('"')); }
+
+}  // namespace
+
 std::optional<PictureMessage> PictureMessage::Read(std::string_view message) {
     if (!message.starts_with(R"({"method":"Page.screencastFrame",)")) return std::nullopt;
+
     // No value in this message can contain a quote, so each one ends at the next quote.
-    const auto behind = [&](std::string_view name, size_t from) {
-        const size_t place = message.find(name, from);
-        return place == std::string_view::npos ? std::string_view() : message.substr(place + name.size());
-    };
-    const auto text = [](std::string_view rest) { return rest.substr(0, rest.find('"')); };
     PictureMessage found;
-    found.picture = text(behind(R"("data":")", 0));
-    const size_t end = static_cast<size_t>(found.picture.data() + found.picture.size() - message.data());
+    const std::string_view fromPicture = Behind(message, R"("data":")");
+    found.picture = UntilQuote(fromPicture);
     if (found.picture.empty()) return std::nullopt;
-    found.session = text(behind(R"("sessionId":")", end));
-    const std::string_view rest = behind(R"("sessionId":)", end);
-    const auto read = std::from_chars(rest.data(), rest.data() + rest.size(), found.cast);
-    if (found.session.empty() || read.ec != std::errc()) return std::nullopt;
+
+    // Two values behind the picture are called "sessionId": the screencast's ID, which is a number, and then
+    // the window's session, which is a text. So the first one with a quote is the session.
+    const std::string_view rest = fromPicture.substr(found.picture.size());
+    found.session = UntilQuote(Behind(rest, R"("sessionId":")"));
+    const std::string_view number = Behind(rest, R"("sessionId":)");
+    const auto parsed = std::from_chars(number.data(), number.data() + number.size(), found.cast);
+    const bool hasScreencastId = parsed.ec == std::errc();
+    if (found.session.empty() || !hasScreencastId) return std::nullopt;
     return found;
 }
 
 void Screencast::Add(const PictureMessage& message) {
+    // Base64 text has four characters for three bytes. Leave room for an incomplete group at its end.
     m_jpeg.resize(message.picture.size() / 4 * 3 + 3);
     const int size = EVP_DecodeBlock(reinterpret_cast<unsigned char*>(m_jpeg.data()),
                                      reinterpret_cast<const unsigned char*>(message.picture.data()),
                                      static_cast<int>(message.picture.size()));
-    const bool decoded = CatchAndLog("Image of a web page", [&] {
-        DecodePicture({m_jpeg.data(), static_cast<size_t>(std::max(size, 0))}, m_decoding);
-    });
+    // The size is negative if the text is no Base64. DecodePicture() then throws, as for all damaged
+    // pictures.
+    const std::string_view jpeg(m_jpeg.data(), static_cast<size_t>(std::max(size, 0)));
+    const bool isDecoded = CatchAndLog("Image of a web page", [&] { DecodePicture(jpeg, m_decoding); });
+
     std::lock_guard lock(m_mutex);
-    m_arrived = {message.cast, message.cast == m_arrived.cast ? m_arrived.count + 1 : 1};
-    if (!decoded) return;
+    // Count damaged pictures, too, since the browser waits for their acknowledgement as well.
+    const bool isSameScreencast = message.cast == m_arrived.screencastId;
+    m_arrived = {.screencastId = message.cast, .count = isSameScreencast ? m_arrived.count + 1 : 1};
+    if (!isDecoded) return;
     std::swap(m_decoding, m_latest);
-    m_fresh = true;
+    m_hasNewPicture = true;
 }
 
 bool Screencast::UpdateTexture(Asset<Texture>& texture) {
     std::lock_guard lock(m_mutex);
-    if (!m_fresh) return false;
-    m_fresh = false;
-    if (texture && texture->Width() == m_latest.width && texture->Height() == m_latest.height)
+    if (!m_hasNewPicture) return false;
+    m_hasNewPicture = false;
+
+    const bool hasSameSize =
+        texture && texture->Width() == m_latest.width && texture->Height() == m_latest.height;
+    if (hasSameSize)
         texture->SwapBytes(m_latest.pixels);
     else
         texture = Asset<Texture>::Make(m_latest.width, m_latest.height, std::move(m_latest.pixels));
@@ -55,7 +76,7 @@ bool Screencast::UpdateTexture(Asset<Texture>& texture) {
 
 void Screencast::DiscardPicture() {
     std::lock_guard lock(m_mutex);
-    m_fresh = false;
+    m_hasNewPicture = false;
 }
 
 Screencast::Arrived Screencast::TakeArrived() {

@@ -12,7 +12,7 @@ namespace engine {
 /// cost too much, since there is one for every frame while the page scrolls or plays an animation.
 struct PictureMessage {
     std::string_view session, picture;  // the picture is a JPEG as Base64 text
-    int cast = 0;
+    int cast = 0;                       // ID of the screencast to which the picture belongs
 
     /// Parses a message. Returns `std::nullopt` if it contains no picture.
     static std::optional<PictureMessage> Read(std::string_view message);
@@ -32,11 +32,11 @@ public:
     bool UpdateTexture(Asset<Texture>& texture);
     /// Discards the latest picture, so that it's never shown.
     void DiscardPicture();
-    /// `count`: number of pictures that have arrived since the last call of TakeArrived(). `cast`: ID of the
-    /// screencast that they belong to. Acknowledge each of them, since the browser sends at most two
-    /// unacknowledged pictures.
+    /// `count`: number of pictures that have arrived since the last call of TakeArrived().
+    /// `screencastId`: ID of the screencast that they belong to. Acknowledge each of them, since the browser
+    /// sends at most two unacknowledged pictures.
     struct Arrived {
-        int cast = 0, count = 0;
+        int screencastId = 0, count = 0;
     };
     Arrived TakeArrived();
 
@@ -44,9 +44,11 @@ private:
     std::string m_jpeg;
     DecodedPicture m_decoding;
 
+    /// Protects everything below.
     std::mutex m_mutex;
     DecodedPicture m_latest;
-    bool m_fresh = false;
+    /// Whether `m_latest` still has to be shown.
+    bool m_hasNewPicture = false;
     Arrived m_arrived;
 };
 

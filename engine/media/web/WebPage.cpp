@@ -17,16 +17,29 @@ namespace engine {
 
 namespace {
 
+/// Smallest and largest width and height of a page, in pixels.
 constexpr int LeastSide = 16, MostSide = 4096;
 /// Maximum time in seconds and maximum distance in pixels between the presses of a double or triple click.
-constexpr double ClickSeries = 0.3;
-constexpr float ClickDistance = 5;
+constexpr double MaxClickSeconds = 0.3;
+constexpr float MaxClickPixels = 5;
 
+int ToPageSide(float pixels) {
+    return std::clamp(static_cast<int>(std::lround(pixels)), LeastSide, MostSide);
+}
+
+/// Returns whether the key types text. Keys such as Return and Delete have a control character or none.
+bool TypesText(const ui::KeyEvent& key) {
+    constexpr char32_t FirstPrintable = 0x20, DeleteCharacter = 0x7F;
+    return key.character >= FirstPrintable && key.character != DeleteCharacter;
+}
+
+/// Returns all enabled pages.
 std::vector<WebPage*>& Pages() {
     static std::vector<WebPage*>& pages = *new std::vector<WebPage*>;
     return pages;
 }
 
+/// The browser that all pages use: `g_chromium`, or the one from Browser::SetCurrent().
 Browser* g_browser = nullptr;
 std::shared_ptr<Chromium> g_chromium;
 
@@ -45,26 +58,41 @@ public:
     /// plane of the RawImage that shows the page.
     std::optional<Vector2> PointOnPage(const ui::PointerData& data, const Camera* camera) const;
     void SendPointer(PagePointer::Kind kind, const ui::PointerData& data, const Camera* camera);
+    bool IsPressed() const { return button >= 0; }
+    bool IsPressedBy(const ui::PointerData& data) const {
+        return pointerId == data.id && button == data.button;
+    }
     /// Releases the mouse button or finger that is pressing the page, at the pointer's last position.
     void ReleasePointer();
     void Update();
-    void UpdateSelection();
 
+    /// The page in the browser; null if there was no browser when the component was enabled.
     std::unique_ptr<BrowserPage> browser;
     Asset<Texture> picture;
-    bool initialised = false, asked = false;
+    /// `initialised`: see WebPage::Initialised(). `loadCalled`: whether WebPage::Load() has been called, so
+    /// that `initialAddress` isn't needed any more.
+    bool initialised = false, loadCalled = false;
     /// Whether the user has pressed the page since it was last deselected. With `takesKeys`, enabling the
     /// component also sets this.
-    bool wanted = false;
+    bool wantsKeys = false;
     /// ID and button of the pointer that is pressing the page. `button` is -1 if there is none.
-    int finger = 0, button = -1;
+    int pointerId = 0, button = -1;
 
 private:
+    void FinishInitialisation();
+    void UpdateSelection();
+    bool ShouldGetKeys(bool isSelected) const;
+    /// Counts a press at `position` as a click of its own, or as the next one of a double or triple click.
+    void CountClick(Vector2 position);
+
     WebPage& m_page;
     PageSize m_size;
-    PagePointer m_last;
+    /// The last pointer event that was sent to the browser.
+    PagePointer m_lastPointer;
+    /// Time and position of the last press. `m_clicks`: number of presses in quick succession, including that
+    /// one.
     double m_pressTime = -1;
-    Vector2 m_pressPlace;
+    Vector2 m_pressPosition;
     int m_clicks = 0;
 };
 
@@ -74,36 +102,44 @@ WebPage::~WebPage() = default;
 // --- Once a frame
 
 PageSize WebPage::Content::Size() const {
-    const auto side = [](float pixels) {
-        return std::clamp(static_cast<int>(std::lround(pixels)), LeastSide, MostSide);
-    };
-    if (m_page.width > 0 && m_page.height > 0)
-        return {side(static_cast<float>(m_page.width)), side(static_cast<float>(m_page.height)), m_page.zoom};
+    const bool hasFixedSize = m_page.width > 0 && m_page.height > 0;
+    if (hasFixedSize) {
+        return {.width = ToPageSide(static_cast<float>(m_page.width)),
+                .height = ToPageSide(static_cast<float>(m_page.height)),
+                .scale = m_page.zoom};
+    }
+
     const RectangleTransform* rectangle = RectangleTransform::Of(m_page.Owner());
-    if (!rectangle) return {LeastSide, LeastSide, m_page.zoom};
+    if (!rectangle) return {.width = LeastSide, .height = LeastSide, .scale = m_page.zoom};
     const ui::Canvas* canvas = rectangle->FindCanvas();
-    const bool flat = canvas && canvas->Mode() != ui::CanvasMode::World;
-    const float density = flat ? canvas->ScaleFactor() : 1;
-    const Vector2 size = rectangle->Size() * density;
-    return {side(size.x), side(size.y), m_page.zoom * density};
+    const bool isOnScreen = canvas && canvas->Mode() != ui::CanvasMode::World;
+    const float pixelsPerUnit = isOnScreen ? canvas->ScaleFactor() : 1;
+    const Vector2 size = rectangle->Size() * pixelsPerUnit;
+    return {.width = ToPageSide(size.x), .height = ToPageSide(size.y), .scale = m_page.zoom * pixelsPerUnit};
 }
 
 void WebPage::Content::Update() {
     if (!browser) return;
-    if (!initialised && browser->Ready()) {
-        initialised = true;
-        m_page.initialised.Raise();
-        if (!asked && !m_page.initialAddress.empty()) m_page.Load(m_page.initialAddress);
-    }
+    if (!initialised && browser->Ready()) FinishInitialisation();
+
     m_size = Size();
     browser->Resize(m_size);
-    if (browser->UpdateTexture(picture)) {
+    const bool hasNewPicture = browser->UpdateTexture(picture);
+    if (hasNewPicture) {
         if (const auto image = m_page.GetComponent<ui::RawImage>()) {
             image->SetPicture(picture);
+            // The image was transparent until the first picture; see OnJoin().
             image->SetTint(Colour::White());
         }
     }
     UpdateSelection();
+}
+
+void WebPage::Content::FinishInitialisation() {
+    initialised = true;
+    m_page.initialised.Raise();
+    // An event handler may have loaded another address.
+    if (!loadCalled && !m_page.initialAddress.empty()) m_page.Load(m_page.initialAddress);
 }
 
 /// Selects the page's object while the page should get key events: while the user is typing in one of its
@@ -112,11 +148,16 @@ void WebPage::Content::Update() {
 void WebPage::Content::UpdateSelection() {
     ui::EventSystem* events = ui::EventSystem::Current();
     if (!events) return;
-    const bool selected = events->Selected() == &m_page.Owner();
-    const bool takes = m_page.takesKeys ? wanted || selected || !ui::EventSystem::IsTyping()
-                                        : wanted && browser->IsEditing();
-    if (takes && !selected) events->SetSelected(&m_page.Owner());
-    if (!takes && selected) events->SetSelected(nullptr);
+    const bool isSelected = events->Selected() == &m_page.Owner();
+    const bool shouldBeSelected = ShouldGetKeys(isSelected);
+    if (shouldBeSelected && !isSelected) events->SetSelected(&m_page.Owner());
+    if (!shouldBeSelected && isSelected) events->SetSelected(nullptr);
+}
+
+bool WebPage::Content::ShouldGetKeys(bool isSelected) const {
+    if (!m_page.takesKeys) return wantsKeys && browser->IsEditing();
+    // Don't take the keys from a text field elsewhere, unless the user has pressed the page.
+    return wantsKeys || isSelected || !ui::EventSystem::IsTyping();
 }
 
 void WebPage::UpdateAll() {
@@ -129,7 +170,8 @@ void WebPage::OnJoin() {
     if (!m_content->browser && Browser::Current())
         m_content->browser = Browser::Current()->Open(*this, m_content->Size());
     if (m_content->browser) m_content->browser->Show(true);
-    m_content->wanted = takesKeys;
+    m_content->wantsKeys = takesKeys;
+
     // Keep the image transparent until the page has its first picture.
     if (const auto image = GetComponent<ui::RawImage>(); image && !image->Picture())
         image->SetTint(Colour::Clear());
@@ -147,10 +189,11 @@ bool WebPage::Initialised() const { return m_content->initialised; }
 
 void WebPage::Load(const std::string& address) {
     if (!m_content->browser) {
+        // The page loads this address once it has a browser.
         initialAddress = address;
         return;
     }
-    m_content->asked = true;
+    m_content->loadCalled = true;
     m_content->browser->Load(address);
 }
 
@@ -189,72 +232,87 @@ std::optional<Vector2> WebPage::Content::PointOnPage(const ui::PointerData& data
     const std::optional<Vector2> point = ui::ScreenToLocal(*rectangle, data.position, camera);
     const Rectangle rect = rectangle->Rect();
     if (!point || rect.width <= 0 || rect.height <= 0) return std::nullopt;
-    return Vector2{(point->x - rect.x) / rect.width * static_cast<float>(m_size.width),
-                   (rect.Top() - point->y) / rect.height * static_cast<float>(m_size.height)};
+
+    // The rectangle's y axis points upwards, the page's downwards.
+    const float shareFromLeft = (point->x - rect.x) / rect.width;
+    const float shareFromTop = (rect.Top() - point->y) / rect.height;
+    return Vector2{shareFromLeft * static_cast<float>(m_size.width),
+                   shareFromTop * static_cast<float>(m_size.height)};
 }
 
 void WebPage::Content::SendPointer(PagePointer::Kind kind, const ui::PointerData& data,
                                    const Camera* camera) {
-    const std::optional<Vector2> place = PointOnPage(data, camera);
-    if (!browser || !place) return;
+    const std::optional<Vector2> position = PointOnPage(data, camera);
+    if (!browser || !position) return;
+
     // On phones and headsets, let a mouse or laser scroll by dragging, as a finger does, since there is no
     // wheel.
-    const bool finger = data.id >= 0 || GetBuildProfile() != BuildProfile::Desktop;
+    const bool isFinger = data.id >= 0;
+    const bool actsAsFinger = isFinger || GetBuildProfile() != BuildProfile::Desktop;
     PagePointer pointer{.kind = kind,
-                        .touches = finger && button == 0 && kind != PagePointer::Kind::Wheel,
+                        .touches = actsAsFinger && button == 0 && kind != PagePointer::Kind::Wheel,
                         .button = button,
-                        .place = *place};
+                        .place = *position};
     if (kind == PagePointer::Kind::Down) {
-        const double now = Application::Get().clock.UnscaledTime();
-        const bool series =
-            now - m_pressTime < ClickSeries && (*place - m_pressPlace).Length() < ClickDistance;
-        m_clicks = series ? m_clicks + 1 : 1;
-        m_pressTime = now;
-        m_pressPlace = *place;
+        CountClick(*position);
+        pointer.clicks = m_clicks;
     }
-    if (kind == PagePointer::Kind::Down) pointer.clicks = m_clicks;
     if (kind == PagePointer::Kind::Wheel) pointer.wheel = data.scroll;
-    if (kind == PagePointer::Kind::Move && pointer == m_last) return;
-    m_last = pointer;
+
+    // Skip movements to the same position.
+    if (kind == PagePointer::Kind::Move && pointer == m_lastPointer) return;
+    m_lastPointer = pointer;
     browser->SendPointer(pointer);
 }
 
+void WebPage::Content::CountClick(Vector2 position) {
+    const double now = Application::Get().clock.UnscaledTime();
+    const bool continuesSeries =
+        now - m_pressTime < MaxClickSeconds && (position - m_pressPosition).Length() < MaxClickPixels;
+    m_clicks = continuesSeries ? m_clicks + 1 : 1;
+    m_pressTime = now;
+    m_pressPosition = position;
+}
+
 void WebPage::Content::ReleasePointer() {
-    if (button < 0) return;
-    m_last.kind = PagePointer::Kind::Up;
-    m_last.clicks = m_clicks;
-    if (browser) browser->SendPointer(m_last);
+    if (!IsPressed()) return;
+    m_lastPointer.kind = PagePointer::Kind::Up;
+    m_lastPointer.clicks = m_clicks;
+    if (browser) browser->SendPointer(m_lastPointer);
     button = -1;
 }
 
 void WebPage::OnPointerDown(ui::PointerData& data) {
-    if (m_content->button >= 0) return;
-    m_content->finger = data.id;
+    // Ignore a second finger or button until the first one is released.
+    if (m_content->IsPressed()) return;
+    m_content->pointerId = data.id;
     m_content->button = data.button;
-    m_content->wanted = true;
+    m_content->wantsKeys = true;
     m_content->SendPointer(PagePointer::Kind::Down, data, data.PressCamera());
 }
 
 void WebPage::OnPointerUp(ui::PointerData& data) {
-    if (m_content->finger != data.id || m_content->button != data.button) return;
+    if (!m_content->IsPressedBy(data)) return;
+    // ReleasePointer() releases at the last position that was sent, so send the current one first.
     m_content->SendPointer(PagePointer::Kind::Move, data, data.PressCamera());
     m_content->ReleasePointer();
 }
 
 void WebPage::OnPointerMove(ui::PointerData& data) {
-    if (m_content->button < 0)
-        m_content->SendPointer(PagePointer::Kind::Move, data, data.currentHit.camera.Get());
+    // While the page is pressed, OnDrag() sends the movements.
+    if (m_content->IsPressed()) return;
+    m_content->SendPointer(PagePointer::Kind::Move, data, data.currentHit.camera.Get());
 }
 
 void WebPage::OnPointerExit(ui::PointerData& data) {
+    if (m_content->IsPressed()) return;
     // Send the pointer's position even though it's outside the image, so that nothing on the page stays
     // highlighted.
-    if (m_content->button < 0)
-        m_content->SendPointer(PagePointer::Kind::Move, data, data.currentHit.camera.Get());
+    m_content->SendPointer(PagePointer::Kind::Move, data, data.currentHit.camera.Get());
 }
 
 void WebPage::OnDrag(ui::PointerData& data) {
-    if (m_content->finger == data.id && m_content->button == data.button)
+    if (m_content->IsPressedBy(data))
         m_content->SendPointer(PagePointer::Kind::Move, data, data.PressCamera());
     data.used = true;
 }
@@ -270,7 +328,7 @@ bool WebPage::IsEditing() const { return m_content->browser && m_content->browse
 
 void WebPage::ProcessKey(const ui::KeyEvent& key) {
     if (!m_content->browser) return;
-    if (key.character >= 0x20 && key.character != 0x7F)
+    if (TypesText(key))
         m_content->browser->SendText(ToUtf8(std::u32string(1, key.character)));
     else
         m_content->browser->SendKey(key);
@@ -280,23 +338,25 @@ void WebPage::OnUpdateSelected(ui::EventData& data) {
     // Collect consecutive characters and send them to the page as one text, since an input method can enter a
     // whole text at once.
     std::u32string typed;
-    const auto type = [&] {
+    const auto sendTyped = [&] {
         if (!typed.empty()) m_content->browser->SendText(ToUtf8(typed));
         typed.clear();
     };
+
     for (const ui::KeyEvent& key : ui::InputSource::Current().Keys()) {
         data.used = true;
-        if (key.character >= 0x20 && key.character != 0x7F) {
+        if (TypesText(key)) {
             typed += key.character;
-            continue;
+        } else {
+            // Send the text before this key first, so that the page gets everything in order.
+            sendTyped();
+            ProcessKey(key);
         }
-        type();
-        ProcessKey(key);
     }
-    type();
+    sendTyped();
 }
 
-void WebPage::OnDeselect(ui::EventData&) { m_content->wanted = false; }
+void WebPage::OnDeselect(ui::EventData&) { m_content->wantsKeys = false; }
 
 // --- Start and end
 

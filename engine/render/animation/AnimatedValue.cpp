@@ -12,8 +12,11 @@ std::deque<AnimatedValue>& AnimatedValue::All() {
 
 void AnimatedValue::Add(AnimatedValue value) {
     for (const AnimatedValue& known : All()) {
-        if (known.m_name == value.m_name && known.m_find == value.m_find) return;
+        // Each pair of getter and setter has its own `m_find`.
+        const bool isRegistered = known.m_name == value.m_name && known.m_find == value.m_find;
+        if (isRegistered) return;
     }
+    // Find() searches from the front, so that the latest registration is used.
     All().push_front(std::move(value));
 }
 

@@ -38,6 +38,7 @@ public:
 
 private:
     std::string m_name;
+    /// Returns the object's component that has this value; null if there is none.
     Component* (*m_find)(SceneObject&);
 
     template <auto Get, auto Set>
@@ -47,6 +48,8 @@ private:
     static std::deque<AnimatedValue>& All();
     static void Add(AnimatedValue value);
 
+    // The next two functions are only declared: Make() uses their return types to find out a setter's
+    // component class and the type of its value.
     template <typename C, typename T>
     static std::type_identity<C> HolderOf(void (C::*)(T));
     template <typename C, typename T>
@@ -77,9 +80,11 @@ AnimatedValue AnimatedValue::Make(std::string_view name) {
         return Pack<Type>((static_cast<const Holder&>(holder).*Get)());
     };
     value.write = [](Component& holder, const Vector4& numbers) {
-        auto& object = static_cast<Holder&>(holder);
+        auto& component = static_cast<Holder&>(holder);
         const Type next = Unpack<Type>(numbers);
-        if (!(Type((object.*Get)()) == next)) (object.*Set)(next);
+        const Type current = (component.*Get)();
+        const bool isUnchanged = current == next;
+        if (!isUnchanged) (component.*Set)(next);
     };
     value.isRotation = std::is_same_v<Type, Quaternion>;
     value.m_name = name;

@@ -17,78 +17,107 @@ namespace {
         Format("The animation track \"{0}\" of \"{1}\" {2}", track.value, track.node, reason));
 }
 
+bool AreFinite(const std::vector<float>& numbers) {
+    return std::all_of(numbers.begin(), numbers.end(), [](float number) { return std::isfinite(number); });
+}
+
+/// Throws an InvalidArgumentError if the track can't be played.
 void Check(const ClipData::Track& track) {
-    const auto finite = [](const std::vector<float>& list) {
-        return std::all_of(list.begin(), list.end(), [](float number) { return std::isfinite(number); });
-    };
-    const size_t moments = track.times.size(), numbers = track.numbers.size();
-    if (!finite(track.times) || !finite(track.numbers))
+    if (!AreFinite(track.times) || !AreFinite(track.numbers))
         ThrowError(track, "contains a number that is infinite or NaN");
-    if (moments == 0 || !std::is_sorted(track.times.begin(), track.times.end()))
+
+    const size_t keyframes = track.times.size();
+    if (keyframes == 0 || !std::is_sorted(track.times.begin(), track.times.end()))
         ThrowError(track, "has no times, or they aren't in ascending order");
-    if (numbers == 0 || numbers % moments != 0 || numbers / moments > 4)
+
+    // All keyframes have equally many numbers, from one to four.
+    const size_t numbers = track.numbers.size();
+    if (numbers == 0 || numbers % keyframes != 0 || numbers / keyframes > 4)
         ThrowError(track, "has a number of values that doesn't match its times");
+}
+
+/// Returns the angles of a keyframe in degrees.
+Vector3 AnglesAt(const ClipData::Track& track, size_t keyframe) {
+    const float* angles = &track.numbers[keyframe * 3];
+    return {angles[0], angles[1], angles[2]};
+}
+
+void AddRotation(ClipData::Track& track, float time, Vector3 degrees) {
+    const Quaternion rotation = Quaternion::Euler(degrees);
+    track.times.push_back(time);
+    track.numbers.insert(track.numbers.end(), {rotation.x, rotation.y, rotation.z, rotation.w});
 }
 
 /// Converts a track of angles to one of quaternions. Interpolation between two quaternions takes the shorter
 /// way, so wide turns get keyframes in between. Without them, a full turn wouldn't move at all.
-ClipData::Track FromEuler(const ClipData::Track& track) {
-    constexpr float Widest = 60, MostTurns = 10;
-    ClipData::Track turns{track.node, "rotation", {}, {}};
-    if (track.numbers.size() != track.times.size() * 3) ThrowError(track, "needs three angles for each time");
-    const auto angles = [&](size_t i) {
-        return Vector3{track.numbers[i * 3], track.numbers[i * 3 + 1], track.numbers[i * 3 + 2]};
-    };
-    const auto add = [&](float time, Vector3 degrees) {
-        const Quaternion rotation = Quaternion::Euler(degrees);
-        turns.times.push_back(time);
-        turns.numbers.insert(turns.numbers.end(), {rotation.x, rotation.y, rotation.z, rotation.w});
-    };
-    for (size_t i = 0; i + 1 < track.times.size(); ++i) {
-        const Vector3 way = angles(i + 1) - angles(i);
-        const float widest = std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)});
-        if (widest > MostTurns * 360) ThrowError(track, "turns more than ten times between two keyframes");
-        const int steps = std::max(static_cast<int>(std::ceil(widest / Widest)), 1);
-        for (int k = 0; k < steps; ++k) {
-            const float part = static_cast<float>(k) / static_cast<float>(steps);
-            add(Lerp(track.times[i], track.times[i + 1], part), angles(i) + way * part);
+ClipData::Track EulerToQuaternions(const ClipData::Track& track) {
+    // Limits in degrees: between two keyframes of the result, and between two of the given track.
+    constexpr float WidestStep = 60, WidestTurn = 10 * 360;
+    const size_t keyframes = track.times.size();
+    if (track.numbers.size() != keyframes * 3) ThrowError(track, "needs three angles for each time");
+
+    ClipData::Track result{track.node, "rotation", {}, {}};
+    for (size_t i = 0; i + 1 < keyframes; ++i) {
+        const Vector3 start = AnglesAt(track, i);
+        const Vector3 turn = AnglesAt(track, i + 1) - start;
+        const float widest = std::max({std::abs(turn.x), std::abs(turn.y), std::abs(turn.z)});
+        if (widest > WidestTurn) ThrowError(track, "turns more than ten times between two keyframes");
+
+        const int steps = std::max(static_cast<int>(std::ceil(widest / WidestStep)), 1);
+        for (int step = 0; step < steps; ++step) {
+            const float progress = static_cast<float>(step) / static_cast<float>(steps);
+            const float time = Lerp(track.times[i], track.times[i + 1], progress);
+            AddRotation(result, time, start + turn * progress);
         }
     }
-    add(track.times.back(), angles(track.times.size() - 1));
-    return turns;
+    // The loop adds the beginning of each turn, but not the end of the last one.
+    AddRotation(result, track.times.back(), AnglesAt(track, keyframes - 1));
+    return result;
+}
+
+/// Merges tracks that have the same number of keyframes. Returns one row for each keyframe, with one entry
+/// for each track.
+std::vector<Vector4> MergeTracks(const std::vector<const ClipData::Track*>& tracks, size_t keyframes) {
+    std::vector<Vector4> rows(keyframes * tracks.size());
+    for (size_t i = 0; i < tracks.size(); ++i) {
+        const ClipData::Track& track = *tracks[i];
+        const bool isRotation = track.value == "rotation";
+        const size_t count = track.numbers.size() / keyframes;
+        for (size_t k = 0; k < keyframes; ++k) {
+            Vector4& value = rows[k * tracks.size() + i];
+            std::copy_n(&track.numbers[k * count], count, &value.x);
+            if (!isRotation || k == 0) continue;
+
+            // A quaternion and its negative are the same rotation. Store whichever is nearer to the previous
+            // keyframe.
+            const Vector4& previous = rows[(k - 1) * tracks.size() + i];
+            if (Dot(value, previous) < 0) value = value * -1;
+        }
+    }
+    return rows;
 }
 
 }  // namespace
 
 AnimationClip::AnimationClip(ClipData data)
     : name(std::move(data.name)), loops(data.loops), calls(std::move(data.calls)) {
-    std::map<std::vector<float>, std::vector<const ClipData::Track*>> byTimes;
+    std::map<std::vector<float>, std::vector<const ClipData::Track*>> tracksByTimes;
     for (ClipData::Track& track : data.tracks) {
         Check(track);
-        if (track.value == "euler") track = FromEuler(track);
-        byTimes[track.times].push_back(&track);
+        if (track.value == "euler") track = EulerToQuaternions(track);
+        tracksByTimes[track.times].push_back(&track);
         length = std::max(length, track.times.back());
     }
+
     std::stable_sort(calls.begin(), calls.end(),
                      [](const auto& a, const auto& b) { return a.time < b.time; });
     for (const ClipData::Call& call : calls) length = std::max(length, call.time);
+    // The data may give a length of its own, longer or shorter than that.
     if (data.length > 0) length = data.length;
-    for (const auto& [times, tracks] : byTimes) {
-        Timeline& line = m_timelines.emplace_back(times, std::vector<Vector4>(), tracks.size());
-        line.rows.resize(times.size() * tracks.size());
-        for (size_t i = 0; i < tracks.size(); ++i) {
-            const ClipData::Track& track = *tracks[i];
-            m_targets.push_back({track.node, track.value});
-            const size_t count = track.numbers.size() / times.size();
-            for (size_t k = 0; k < times.size(); ++k) {
-                Vector4& value = line.rows[k * tracks.size() + i];
-                std::copy_n(&track.numbers[k * count], count, &value.x);
-                // A quaternion and its negative are the same rotation. Store whichever is nearer to the
-                // previous keyframe.
-                if (k == 0 || track.value != "rotation") continue;
-                if (Dot(value, line.rows[(k - 1) * tracks.size() + i]) < 0) value = value * -1;
-            }
-        }
+
+    for (const auto& [times, tracks] : tracksByTimes) {
+        m_timelines.emplace_back(times, MergeTracks(tracks, times.size()), tracks.size());
+        for (const ClipData::Track* track : tracks) m_targets.push_back({track->node, track->value});
     }
 }
 
@@ -97,21 +126,30 @@ Asset<AnimationClip> AnimationClip::Load(std::string_view json) {
 }
 
 float AnimationClip::ToClipTime(double time) const {
-    const double round = loops && length > 0 ? std::floor(time / length) * length : 0;
-    return static_cast<float>(std::min(time - round, static_cast<double>(length)));
+    const bool startsAgain = loops && length > 0;
+    const double startOfLoop = startsAgain ? std::floor(time / length) * length : 0;
+    return static_cast<float>(std::min(time - startOfLoop, static_cast<double>(length)));
 }
 
 void AnimationClip::Sample(float time, std::vector<Vector4>& values) const {
     values.resize(m_targets.size());
     Vector4* out = values.data();
     for (const auto& [times, rows, tracks] : m_timelines) {
+        // Find the row of the last keyframe that `time` has reached. Before the first keyframe, use that one.
         const auto next = std::upper_bound(times.begin(), times.end(), time);
-        const bool between = next != times.begin() && next != times.end();
-        const size_t key = static_cast<size_t>(std::max<ptrdiff_t>(next - times.begin() - 1, 0));
-        const Vector4* from = &rows[key * tracks];
-        const Vector4* to = between ? from + tracks : from;
-        const float part = between ? (time - next[-1]) / (*next - next[-1]) : 0;
-        for (size_t i = 0; i < tracks; ++i) *out++ = from[i] * (1 - part) + to[i] * part;
+        const size_t row = static_cast<size_t>(std::max<ptrdiff_t>(next - times.begin() - 1, 0));
+        const Vector4* from = &rows[row * tracks];
+
+        // Interpolate between two keyframes. Before the first one and after the last one, nothing changes.
+        const Vector4* to = from;
+        float progress = 0;
+        const bool isBetweenKeyframes = next != times.begin() && next != times.end();
+        if (isBetweenKeyframes) {
+            const float previousTime = *(next - 1);
+            to = from + tracks;
+            progress = (time - previousTime) / (*next - previousTime);
+        }
+        for (size_t i = 0; i < tracks; ++i) *out++ = from[i] * (1 - progress) + to[i] * progress;
     }
 }
 
@@ -120,9 +158,16 @@ bool AnimationClip::EndsAsItBegins() const {
     Sample(0, first);
     Sample(length, last);
     for (size_t i = 0; i < m_targets.size(); ++i) {
-        const bool turns = m_targets[i].value == "rotation";
-        const Vector4 way = last[i] - first[i];
-        if (turns ? std::abs(Dot(first[i], last[i])) < 0.9999f : Dot(way, way) > 1e-6f) return false;
+        const bool isRotation = m_targets[i].value == "rotation";
+        bool differs;
+        if (isRotation) {
+            // The dot product of two quaternions is 1 or -1 if they are the same rotation.
+            differs = std::abs(Dot(first[i], last[i])) < 0.9999f;
+        } else {
+            const Vector4 difference = last[i] - first[i];
+            differs = Dot(difference, difference) > 1e-6f;
+        }
+        if (differs) return false;
     }
     return true;
 }

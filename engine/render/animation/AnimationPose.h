@@ -20,13 +20,13 @@ public:
     /// Starts the next clip. Apply() blends into it from the current pose.
     void Begin(Asset<AnimationClip> clip);
     /// Applies the pose. `time`, `formerTime`: for how many seconds the present and the previous clip have
-    /// played. `part`: weight of the present clip, from 0 to 1.
-    void Apply(SceneObject& root, double time, double formerTime, float part);
+    /// played. `blendProgress`: how far the blend into the present clip has got, from 0 to 1.
+    void Apply(SceneObject& root, double time, double formerTime, float blendProgress);
 
 private:
     /// One value of one object that the clips change.
     struct Channel {
-        AnimationClip::Target name;
+        AnimationClip::Target target;
         /// The component that has the value; null while there is no such object or component.
         Ref<Component> holder;
         /// How to read and write the value. Stays set after `holder` was destroyed.
@@ -35,12 +35,12 @@ private:
         /// new clip; it still changes if the previous clip plays on. `to`: the value that was shown last.
         Vector4 rest, from, to;
         /// True while clips control the value; false while other code may change it.
-        bool held = false;
+        bool isControlled = false;
         /// True once a warning was logged that the object has no such value.
-        bool warned = false;
+        bool hasWarned = false;
 
         void WriteValue(const Vector4& numbers) const {
-            if (Component* target = holder.Get()) value->write(*target, numbers);
+            if (Component* component = holder.Get()) value->write(*component, numbers);
         }
     };
     struct Source {
@@ -48,13 +48,19 @@ private:
         /// For each of the clip's targets, its index in `m_channels`.
         std::vector<uint32_t> channels;
     };
+    /// What Apply() shows: nothing until its first call, then a single clip, or a blend into one.
     enum class Shown { Nothing, Clip, Blend };
 
-    uint32_t FindOrAddChannel(const AnimationClip::Target& name, size_t guess);
+    /// Returns the index of the target's channel. `guess`: the index to try first.
+    uint32_t FindOrAddChannel(const AnimationClip::Target& target, size_t guess);
+    /// Finds the components of all channels again.
     void FindHolders(SceneObject& root);
+    /// Connects the channel to the component of `object` that has its value. `object` is null if there is no
+    /// object with the channel's name.
     void SetHolder(Channel& channel, SceneObject* object);
-    void Sample(const Source& source, double time, Vector4 Channel::*end);
-    void Blend(double time, double formerTime, float part);
+    /// Reads the values of a clip, and stores them in one member of its channels: `from` or `to`.
+    void Sample(const Source& source, double time, Vector4 Channel::*destination);
+    void Blend(double time, double formerTime, float blendProgress);
 
     Source m_present;
     /// The previous clip, which plays on during the blend. If its `clip` is null, the blend starts from a
@@ -63,7 +69,7 @@ private:
     Shown m_shown = Shown::Nothing;
     std::vector<Channel> m_channels;
     /// The root's BranchVersion() when FindHolders() last ran; empty to run it again.
-    std::optional<uint32_t> m_branch;
+    std::optional<uint32_t> m_branchVersion;
 };
 
 }  // namespace engine

@@ -19,15 +19,20 @@ struct AnimatorList {
     }
     static void UpdateAll(float seconds) {
         // Iterate by index, because calls that clips make may enable or disable animators.
-        for (size_t i = 0; i < All().size(); ++i) All()[i]->Advance(seconds * All()[i]->speed);
         for (size_t i = 0; i < All().size(); ++i) {
-            Animator& each = *All()[i];
-            each.m_pose.Apply(each.Owner(), each.m_current.time, each.m_former.time, each.m_blend);
+            Animator& animator = *All()[i];
+            animator.Advance(seconds * animator.speed);
+        }
+        for (size_t i = 0; i < All().size(); ++i) {
+            Animator& animator = *All()[i];
+            animator.m_pose.Apply(animator.Owner(), animator.m_current.time, animator.m_former.time,
+                                  animator.m_blend);
         }
     }
 };
 
 int32_t Animator::Hash(std::string_view name) {
+    // This is the 32-bit FNV-1a hash.
     uint32_t hash = 2166136261u;
     for (const char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 16777619u;
     return static_cast<int32_t>(hash);
@@ -35,7 +40,10 @@ int32_t Animator::Hash(std::string_view name) {
 
 void Animator::OnJoin() {
     AnimatorList::All().push_back(this);
-    if (m_current.state < 0 && !states.empty()) Play(states.front().name);
+    // Keep the state if there is one already: the animator may have been enabled before, or other code has
+    // called Play().
+    const bool hasState = m_current.state >= 0;
+    if (!hasState && !states.empty()) Play(states.front().name);
 }
 
 void Animator::OnLeave() { std::erase(AnimatorList::All(), this); }
@@ -47,15 +55,18 @@ void Animator::Enter(std::string_view state, float seconds, float progress) {
         LogWarning("The animator of \"{0}\" has no state {1}", Owner().Name(), state);
         return;
     }
+
     m_pose.Begin(found->clip);
     m_former = m_current;
     m_current.state = static_cast<int>(found - states.begin());
     m_current.time = found->clip ? progress * found->clip->length : 0;
+    // Without a blend, the new state has its full weight at once.
     m_blend = seconds > 0 ? 0 : 1;
     m_blendSeconds = seconds;
 }
 
 const AnimatorState* Animator::StateOf(const Playback& playback) const {
+    // Before the first state, `state` is -1, which becomes a huge index here.
     const auto index = static_cast<size_t>(playback.state);
     return index < states.size() ? &states[index] : nullptr;
 }
@@ -64,8 +75,13 @@ Animator::Info Animator::Current() const {
     const AnimatorState* state = StateOf(m_current);
     if (!state) return {};
     const float length = state->clip ? state->clip->length : 0;
-    return {state->name, Hash(state->name), state->speed > 0 ? length / state->speed : length,
-            length > 0 ? static_cast<float>(m_current.time / length) : 1};
+    Info info;
+    info.name = state->name;
+    info.hash = Hash(state->name);
+    info.length = state->speed > 0 ? length / state->speed : length;
+    // A state without a clip, or with an empty one, counts as played once.
+    info.progress = length > 0 ? static_cast<float>(m_current.time / length) : 1;
+    return info;
 }
 
 std::string Animator::ClipName() const {
@@ -81,19 +97,29 @@ float Animator::Parameter(const std::string& name) const {
 // --- Playing, once a frame
 
 void Animator::Advance(float seconds) {
-    if (m_blend < 1) {
+    const bool isBlending = m_blend < 1;
+    if (isBlending) {
         m_blend = std::min(m_blend + seconds / m_blendSeconds, 1.0f);
+        // The former clip plays on until the blend is complete.
         if (const AnimatorState* former = StateOf(m_former)) m_former.time += seconds * former->speed;
     }
+
     const AnimatorState* state = StateOf(m_current);
     const AnimationClip* clip = state ? state->clip.Get() : nullptr;
     if (!clip || clip->length <= 0) return;
     const double before = m_current.time;
     m_current.time += seconds * state->speed;
-    const bool ended = !clip->loops && before <= clip->length && m_current.time >= clip->length;
-    const std::string next = ended ? state->next : std::string();
-    if (!clip->calls.empty() && !RunDueCalls(state->clip, before)) return;
-    if (!next.empty()) CrossFade(next, 0.15f);
+
+    // Copy the name of the next state now, because the clip's calls may change `states`.
+    const bool hasEnded = !clip->loops && before <= clip->length && m_current.time >= clip->length;
+    const std::string next = hasEnded ? state->next : std::string();
+    if (!clip->calls.empty()) {
+        const bool isStillPlaying = RunDueCalls(state->clip, before);
+        if (!isStillPlaying) return;
+    }
+
+    constexpr float BlendSeconds = 0.15f;
+    if (!next.empty()) CrossFade(next, BlendSeconds);
 }
 
 namespace {
@@ -102,7 +128,8 @@ namespace {
 /// clip reaches it once in each repetition, while its playing time goes on counting.
 bool HasReached(const AnimationClip& clip, double moment, double before, double after) {
     if (!clip.loops) return before <= moment && moment < after;
-    return std::ceil((after - moment) / clip.length) > std::ceil((before - moment) / clip.length);
+    const auto timesReached = [&](double time) { return std::ceil((time - moment) / clip.length); };
+    return timesReached(after) > timesReached(before);
 }
 
 }  // namespace
@@ -112,8 +139,10 @@ bool Animator::RunDueCalls(Asset<AnimationClip> clip, double before) {
     for (const ClipData::Call& call : clip->calls) {
         if (!HasReached(*clip, call.time, before, now.time)) continue;
         CallOperation(call);
-        // The call may have started another state, or disabled this animator.
-        if (!ActiveAndEnabled() || m_current.state != now.state || m_current.time != now.time) return false;
+        // The call may have disabled this animator, or started another state or the same one again.
+        const bool isStillPlaying =
+            ActiveAndEnabled() && m_current.state == now.state && m_current.time == now.time;
+        if (!isStillPlaying) return false;
     }
     return true;
 }

@@ -80,16 +80,21 @@ private:
     friend struct AnimatorList;
 
     struct Playback {
+        /// Index in `states`; -1 before the first state.
         int state = -1;
+        /// For how many seconds the state's clip has played, at the speed of the state.
         double time = 0;
     };
 
     void Enter(std::string_view state, float seconds, float progress);
+    /// Returns null if there is no such state.
     const AnimatorState* StateOf(const Playback& playback) const;
+    /// Plays on by `seconds`, which includes making the clip's calls. The pose is applied later.
     void Advance(float seconds);
     /// Runs the clip's calls (see ClipData::Call) that have become due since the playing time `before`.
     /// Returns false if one of them started another state or disabled the animator.
     bool RunDueCalls(Asset<AnimationClip> clip, double before);
+    /// Makes the call on the first component of this object that has such an operation.
     void CallOperation(const ClipData::Call& call);
 
     Playback m_current, m_former;

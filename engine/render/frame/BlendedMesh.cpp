@@ -15,26 +15,36 @@ BlendedMesh::~BlendedMesh() {
 
 uint32_t BlendedMesh::VertexArrayFor(SkinnedMeshRenderer& renderer, const GpuMesh& gpu) {
     const Mesh& mesh = *renderer.Mesh();
-    if (mesh.BlendShapeCount() == 0 || renderer.weights.empty()) return gpu.vertexArray;
-    if (!renderer.m_blended) renderer.m_blended = std::make_shared<BlendedMesh>();
-    BlendedMesh& own = *renderer.m_blended;
-    const bool sameMesh = own.m_mesh == &mesh && own.m_meshVersion == gpu.version;
-    if (sameMesh && own.m_weightsVersion == renderer.m_weightsVersion)
-        return own.m_positions.empty() ? gpu.vertexArray : own.m_vertexArray;
+    const bool hasBlendShapes = mesh.BlendShapeCount() > 0 && !renderer.weights.empty();
+    if (!hasBlendShapes) return gpu.vertexArray;
 
-    own.m_mesh = &mesh;
-    own.m_meshVersion = gpu.version;
-    own.m_weightsVersion = renderer.m_weightsVersion;
-    own.ApplyBlendShapes(renderer);
-    if (own.m_positions.empty()) return gpu.vertexArray;
-    FillBuffer(GL_ARRAY_BUFFER, own.m_positionBuffer, own.m_positionRoom, own.m_positions.data(),
-               own.m_positions.size() * sizeof(Vector3));
-    FillBuffer(GL_ARRAY_BUFFER, own.m_normalBuffer, own.m_normalRoom, own.m_normals.data(),
-               own.m_normals.size() * sizeof(Vector3));
-    if (!sameMesh || own.m_vertexArray == 0)
-        gpu.SetUpVertexArray(mesh, own.m_vertexArray, own.m_positionBuffer,
-                             own.m_normals.empty() ? 0 : own.m_normalBuffer);
-    return own.m_vertexArray;
+    if (!renderer.m_blended) renderer.m_blended = std::make_shared<BlendedMesh>();
+    BlendedMesh& blended = *renderer.m_blended;
+
+    const bool isSameMesh = blended.m_mesh == &mesh && blended.m_meshVersion == gpu.version;
+    const bool isUpToDate = isSameMesh && blended.m_weightsVersion == renderer.m_weightsVersion;
+    if (!isUpToDate) {
+        blended.m_mesh = &mesh;
+        blended.m_meshVersion = gpu.version;
+        blended.m_weightsVersion = renderer.m_weightsVersion;
+        blended.ApplyBlendShapes(renderer);
+        if (!blended.m_positions.empty()) blended.Upload(mesh, gpu, isSameMesh);
+    }
+
+    const bool areAllWeightsZero = blended.m_positions.empty();
+    return areAllWeightsZero ? gpu.vertexArray : blended.m_vertexArray;
+}
+
+void BlendedMesh::Upload(const Mesh& mesh, const GpuMesh& gpu, bool isSameMesh) {
+    FillBuffer(GL_ARRAY_BUFFER, m_positionBuffer, m_positionBufferSize, m_positions.data(),
+               m_positions.size() * sizeof(Vector3));
+    FillBuffer(GL_ARRAY_BUFFER, m_normalBuffer, m_normalBufferSize, m_normals.data(),
+               m_normals.size() * sizeof(Vector3));
+
+    // The vertex array refers to the buffers, so it stays valid when only their content changes.
+    const bool hasVertexArray = isSameMesh && m_vertexArray != 0;
+    if (!hasVertexArray)
+        gpu.SetUpVertexArray(mesh, m_vertexArray, m_positionBuffer, m_normals.empty() ? 0 : m_normalBuffer);
 }
 
 /// Calculates `m_positions` and `m_normals` from the weights. Leaves both empty if all weights are 0.
@@ -42,18 +52,22 @@ void BlendedMesh::ApplyBlendShapes(const SkinnedMeshRenderer& renderer) {
     const Mesh& mesh = *renderer.Mesh();
     m_positions.clear();
     m_normals.clear();
-    const size_t count = std::min(renderer.weights.size(), mesh.BlendShapeCount());
-    for (size_t slot = 0; slot < count; ++slot) {
-        const float part = renderer.weights[slot] / 100;
-        if (part == 0) continue;
+
+    const size_t shapeCount = std::min(renderer.weights.size(), mesh.BlendShapeCount());
+    for (size_t shape = 0; shape < shapeCount; ++shape) {
+        const float weight = renderer.weights[shape] / 100;  // from percent
+        if (weight == 0) continue;
+
+        // The first shape with a weight begins with the mesh's own vertices.
         if (m_positions.empty()) {
             m_positions.assign(mesh.Vertices().begin(), mesh.Vertices().end());
             m_normals.assign(mesh.Normals().begin(), mesh.Normals().end());
         }
-        for (const Mesh::ShapeMove& move : mesh.BlendShapeMoves(slot)) {
+
+        for (const Mesh::ShapeMove& move : mesh.BlendShapeMoves(shape)) {
             if (move.vertex >= m_positions.size()) continue;
-            m_positions[move.vertex] += move.move * part;
-            if (move.vertex < m_normals.size()) m_normals[move.vertex] += move.normalMove * part;
+            m_positions[move.vertex] += move.move * weight;
+            if (move.vertex < m_normals.size()) m_normals[move.vertex] += move.normalMove * weight;
         }
     }
 }

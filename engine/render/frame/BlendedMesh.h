@@ -8,6 +8,7 @@
 namespace engine {
 
 class GpuMesh;
+class Mesh;
 class SkinnedMeshRenderer;
 
 /// A renderer's own copy of its mesh's positions and normals, with blend shapes applied. Updated when a
@@ -21,11 +22,17 @@ public:
 
 private:
     void ApplyBlendShapes(const SkinnedMeshRenderer& renderer);
+    /// Uploads `m_positions` and `m_normals`. `isSameMesh`: false if the mesh has changed since the last
+    /// update.
+    void Upload(const Mesh& mesh, const GpuMesh& gpu, bool isSameMesh);
 
     uint32_t m_vertexArray = 0, m_positionBuffer = 0, m_normalBuffer = 0;
-    size_t m_positionRoom = 0, m_normalRoom = 0;
-    uint32_t m_weightsVersion = 0, m_meshVersion = 0;
+    /// Sizes of the buffers in bytes.
+    size_t m_positionBufferSize = 0, m_normalBufferSize = 0;
+    /// The mesh at the last update, only for comparison, and the versions of the mesh and of the weights.
     const void* m_mesh = nullptr;
+    uint32_t m_weightsVersion = 0, m_meshVersion = 0;
+    /// The blended vertices. Empty while all weights are 0.
     std::vector<Vector3> m_positions, m_normals;
 };
 

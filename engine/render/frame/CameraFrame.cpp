@@ -21,14 +21,15 @@ namespace engine {
 
 namespace {
 
-// Frames can be nested, because a render pass or an ImageHook may make another camera draw. `g_running` is
-// the current depth, and Frames() has one frame for each level.
-size_t g_running = 0;
+// Frames can be nested, because a render pass or an ImageHook may make another camera draw. `g_frameDepth` is
+// the number of frames that are being drawn, and Frames() has one frame for each level.
+size_t g_frameDepth = 0;
 std::vector<std::unique_ptr<CameraFrame>>& Frames() {
     static std::vector<std::unique_ptr<CameraFrame>>& frames = *new std::vector<std::unique_ptr<CameraFrame>>;
     return frames;
 }
 
+// See CameraFrame::KeepPicture().
 bool g_keepsPicture = false;
 Asset<RenderTexture>& KeptPicture() {
     static Asset<RenderTexture>& kept = *new Asset<RenderTexture>;
@@ -41,6 +42,7 @@ const Material& BuiltInSky() {
 }
 
 View ViewOf(const Camera& camera) {
+    // The camera doesn't show the layers in `shadowMask`, but their objects still cast shadows.
     return {.view = camera.WorldToCamera(),
             .projection = camera.Projection(),
             .position = camera.Transform().Position(),
@@ -50,11 +52,15 @@ View ViewOf(const Camera& camera) {
             .casters = camera.cullingMask | camera.shadowMask};
 }
 
-/// Marks a frame as running until the end of the scope.
-struct Running {
-    Running() { ++g_running; }
-    ~Running() {
-        --g_running;
+Rectangle WholeOf(const RenderTexture& target) {
+    return {0, 0, static_cast<float>(target.Width()), static_cast<float>(target.Height())};
+}
+
+/// Makes the frame from UnusedFrame() the current one until the end of the scope.
+struct CurrentFrameScope {
+    CurrentFrameScope() { ++g_frameDepth; }
+    ~CurrentFrameScope() {
+        --g_frameDepth;
         // If this frame was drawn in the middle of another one, that one continues now. Upload its view
         // again.
         if (const CameraFrame* outer = CameraFrame::Current()) outer->UploadView();
@@ -63,28 +69,34 @@ struct Running {
 
 }  // namespace
 
-CameraFrame* CameraFrame::Current() { return g_running == 0 ? nullptr : Frames()[g_running - 1].get(); }
+CameraFrame* CameraFrame::Current() { return g_frameDepth == 0 ? nullptr : Frames()[g_frameDepth - 1].get(); }
 
 CameraFrame& CameraFrame::UnusedFrame() {
-    if (Frames().size() <= g_running) Frames().push_back(std::make_unique<CameraFrame>());
-    return *Frames()[g_running];
+    const bool isNewDepth = Frames().size() <= g_frameDepth;
+    if (isNewDepth) Frames().push_back(std::make_unique<CameraFrame>());
+    return *Frames()[g_frameDepth];
 }
 
 void CameraFrame::KeepPicture(bool keep) { g_keepsPicture = keep; }
 Asset<RenderTexture> CameraFrame::TakeKeptPicture() { return std::exchange(KeptPicture(), nullptr); }
 
 void CameraFrame::Run(Camera& camera) {
-    if (!gl.DrawElements) return;
+    const bool hasGpuContext = gl.DrawElements != nullptr;
+    if (!hasGpuContext) return;
+
     Lifecycle::NotifyListeners(camera.Owner(), &CameraListener::OnBeforeCulling);
     const Asset<RenderTexture> target = camera.target ? camera.target : Screen();
     if (!target) return;
+
     CameraFrame& frame = UnusedFrame();
-    const Running running;
+    const CurrentFrameScope scope;
     frame.Draw(camera, ViewOf(camera), target, camera.PixelRectangle());
 }
 
 void CameraFrame::DrawCubeFaces(Camera& camera, const CubeTexture& cube) {
-    if (!gl.DrawElements) return;
+    const bool hasGpuContext = gl.DrawElements != nullptr;
+    if (!hasGpuContext) return;
+
     struct Face {
         Vector3 forward, up;
     };
@@ -92,22 +104,29 @@ void CameraFrame::DrawCubeFaces(Camera& camera, const CubeTexture& cube) {
     // the cube, with the top row first.
     constexpr Face Faces[] = {{{1, 0, 0}, {0, 1, 0}},  {{-1, 0, 0}, {0, 1, 0}}, {{0, 1, 0}, {0, 0, -1}},
                               {{0, -1, 0}, {0, 0, 1}}, {{0, 0, 1}, {0, 1, 0}},  {{0, 0, -1}, {0, 1, 0}}};
+
     CameraFrame& frame = UnusedFrame();
-    const Running running;
+    const CurrentFrameScope scope;
     const int size = cube.Width();
     const Asset<RenderTexture> picture =
         RenderTexture::GetTemporary({.width = size, .height = size, .depthBits = 32});
+
     for (int face = 0; face < 6; ++face) {
         View view = ViewOf(camera);
         const Quaternion rotation = Quaternion::LookRotation(Faces[face].forward, Faces[face].up);
         view.view = Matrix::Compose(view.position, rotation, Vector3::One()).Inverse();
+        // Each face covers 90 degrees in both directions. The negative height puts the top row first.
         view.projection.m[0] = 1;
         view.projection.m[5] = -1;
-        view.upsideDown = view.exact = true;
-        frame.Draw(camera, view, picture, {0, 0, static_cast<float>(size), static_cast<float>(size)});
+        view.upsideDown = true;
+        view.exact = true;
+        frame.Draw(camera, view, picture, WholeOf(*picture));
+
         const GpuTexture& from = GpuTexture::Prepare(picture.Get());
-        gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, GpuTexture::Prepare(&cube).name,
-                            GL_TEXTURE_CUBE_MAP, 0, 0, 0, face, size, size, 1);
+        const uint32_t to = GpuTexture::Prepare(&cube).name;
+        // Copy the whole picture. OpenGL takes the number of a face as a depth in the cube texture.
+        gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, to, GL_TEXTURE_CUBE_MAP, 0, 0, 0, face, size,
+                            size, 1);
     }
     RenderTexture::ReleaseTemporary(picture);
 }
@@ -119,7 +138,8 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
     m_view = view;
     VolumeBase::CombineSettings();
     const TemporaryTextures::Scope scope(m_temporaries);
-    const Asset<RenderTexture> active = RenderTexture::Active();
+    const Asset<RenderTexture> activeBefore = RenderTexture::Active();
+
     MakeTargets(target, part);
     QueuePasses();
     VisibilityListener::NotifyBeforeDrawn(camera, view);
@@ -130,29 +150,41 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
     Lifecycle::NotifyListeners(camera.Owner(), &CameraListener::OnAfterDrawing);
     CleanUp();
     const Asset<RenderTexture> picture = RunImageHooks();
+    DeliverPicture(picture, target, part);
+
+    RenderTexture::SetActive(activeBefore);
+}
+
+void CameraFrame::DeliverPicture(const Asset<RenderTexture>& picture, const Asset<RenderTexture>& target,
+                                 const Rectangle& part) {
     // If multisampling is too expensive for this device, smooth the edges in the final copy instead.
-    const bool smooth = m_data.target.samples > 1 && Limits().samples == 1;
-    const Rectangle whole{0, 0, static_cast<float>(target->Width()), static_cast<float>(target->Height())};
-    const bool scaled = m_data.renderScale != 1;
-    if (g_keepsPicture && smooth && !scaled && target == Screen() && part == whole) {
+    const bool needsSmoothing = m_data.target.samples > 1 && Limits().samples == 1;
+    const bool isScaled = m_data.renderScale != 1;
+    const bool isForScreen = target == Screen();
+
+    // After KeepPicture(true), the caller of TakeKeptPicture() makes the final copy, when it adds the UI.
+    // That only works for frames that cover the whole screen in its resolution and still need smoothing.
+    const bool isKept =
+        g_keepsPicture && needsSmoothing && !isScaled && isForScreen && part == WholeOf(*target);
+    if (isKept) {
         g_keepsPicture = false;
         if (picture != m_colour) RenderTexture::ReleaseTemporary(m_colour);
         KeptPicture() = picture;
     } else {
         // Send the previous frame to the window first, if that hasn't happened yet, because its texture is
         // overwritten now.
-        if (target == Screen()) FinishShowingScreen();
-        DrawFullScreen(picture.Get(), *target, smooth ? AntiAliasingMaterial(scaled) : BlitMaterial(), 0,
-                       &part);
+        if (isForScreen) FinishShowingScreen();
+        const Material& copy = needsSmoothing ? AntiAliasingMaterial(isScaled) : BlitMaterial();
+        DrawFullScreen(picture.Get(), *target, copy, /*pass=*/0, &part);
         if (picture != m_colour) RenderTexture::ReleaseTemporary(picture);
         RenderTexture::ReleaseTemporary(m_colour);
     }
     m_colour = nullptr;
-    RenderTexture::SetActive(active);
 }
 
 void CameraFrame::MakeTargets(const Asset<RenderTexture>& target, const Rectangle& part) {
     const PipelineSettings& settings = LivePipeline();
+    // Exact views, such as those for cube textures, are drawn at full size and without multisampling.
     const float scale = m_view.exact ? 1 : settings.renderScale;
     const auto scaled = [&](float size) { return std::max(1, static_cast<int>(std::lround(size * scale))); };
     m_data.camera = m_camera;
@@ -162,36 +194,37 @@ void CameraFrame::MakeTargets(const Asset<RenderTexture>& target, const Rectangl
                      .format = m_camera->hdr ? TextureFormat::RgbaHalf : TextureFormat::Rgba8,
                      .depthBits = 32,
                      .samples = m_view.exact ? 1 : std::max(1, settings.samples)};
-    const auto own = m_camera->GetComponent<CameraPipelineData>();
-    m_data.postProcessing = own && own->postProcessing;
+    const auto cameraSettings = m_camera->GetComponent<CameraPipelineData>();
+    m_data.postProcessing = cameraSettings && cameraSettings->postProcessing;
     m_view.width = m_data.target.width;
     m_view.height = m_data.target.height;
 
     m_colour = RenderTexture::GetTemporary(m_data.target);
     if (m_camera->clear == CameraClear::Colour) {
-        ClearTarget(*m_colour, true, false, m_camera->background);
-    } else if (m_camera->clear != CameraClear::Sky &&
-               part == Rectangle{0, 0, static_cast<float>(target->Width()),
-                                 static_cast<float>(target->Height())}) {
+        ClearTarget(*m_colour, /*colour=*/true, /*depth=*/false, m_camera->background);
+    } else if (m_camera->clear != CameraClear::Sky && part == WholeOf(*target)) {
         // The camera draws over what its target already shows, so begin with a copy of that.
         DrawFullScreen(target.Get(), *m_colour, BlitMaterial());
     }
 }
 
 void CameraFrame::QueuePasses() {
-    m_queue.m_passes.clear();
+    std::vector<RenderPass*>& passes = m_queue.m_passes;
+    passes.clear();
     for (const std::unique_ptr<RenderFeature>& feature : LivePipeline().features) {
         if (feature->active)
             CatchAndLog("Render feature", [&] { feature->AddRenderPasses(m_queue, m_data); });
     }
+
     // An insertion sort keeps the order of passes with equal events. There are few passes, and
     // std::stable_sort would allocate memory.
-    std::vector<RenderPass*>& passes = m_queue.m_passes;
     for (size_t i = 1; i < passes.size(); ++i) {
         for (size_t k = i; k > 0 && passes[k]->event < passes[k - 1]->event; --k)
             std::swap(passes[k], passes[k - 1]);
     }
+
     if (passes.empty()) return;
+    // Passes can read depths from this texture. CopyDepth() fills it.
     m_temporaries.Request(
         "_CameraDepthTexture",
         {.width = m_data.target.width, .height = m_data.target.height, .format = TextureFormat::Depth},
@@ -201,19 +234,27 @@ void CameraFrame::QueuePasses() {
 void CameraFrame::FindVisible() {
     DrawWorld::Get().UpdateRenderers();
     m_lighting.ChooseLights(m_view.position);
-    // Don't change `shadowless` in nested frames: that would delete the prepared passes with which the outer
-    // frame draws.
-    if (g_running == 1)
-        PreparedMaterial::shadowless =
-            !m_lighting.sun || !m_lighting.sun->shadows || m_lighting.sun->shadowStrength <= 0;
+    // If there are no shadows, use variants of the shaders that don't read the shadow map. Don't change this
+    // in nested frames: that would delete the prepared passes with which the outer frame draws.
+    const bool isNested = g_frameDepth > 1;
+    if (!isNested) {
+        const Light* sun = m_lighting.sun;
+        PreparedMaterial::shadowless = !sun || !sun->shadows || sun->shadowStrength <= 0;
+    }
+
+    // Find what the camera sees, and what the parts of the shadow map need that are drawn in this frame.
     m_frameData.Clear();
     const PipelineSettings& settings = LivePipeline();
-    const float distance = m_camera->GetComponent<SmallPicture>() ? 0 : settings.shadowDistance;
-    const size_t shadows = m_shadow.PlaceSunViews(m_view, m_lighting, distance, settings.shadowSize);
+    // Cameras with a SmallPicture draw no shadows.
+    const float shadowDistance = m_camera->GetComponent<SmallPicture>() ? 0 : settings.shadowDistance;
+    const size_t shadowParts =
+        m_shadow.PlaceSunViews(m_view, m_lighting, shadowDistance, settings.shadowSize);
     const View* views[] = {&m_view, &m_shadow.PartView(0), &m_shadow.PartView(1)};
-    m_visible.Find({views, 1 + shadows}, m_lighting, m_frameData);
+    m_visible.Find({views, 1 + shadowParts}, m_lighting, m_frameData);
     m_frameData.Upload();
-    if (shadows > 0) m_shadow.Draw(shadows, m_visible, m_frameData);
+
+    if (shadowParts > 0) m_shadow.Draw(shadowParts, m_visible, m_frameData);
+
     m_viewData = MakeViewData(m_view, m_lighting);
     m_shadow.FillViewData(m_viewData);
     UploadView();
@@ -225,37 +266,41 @@ void CameraFrame::UploadView() const {
 }
 
 void CameraFrame::RunStages() {
+    const std::vector<RenderPass*>& passes = m_queue.m_passes;
     // Use deferred shading unless a pass draws before the opaque objects. The light is calculated for all
     // pixels where something was drawn, so it would overwrite what that pass has drawn.
-    if (Limits().deferredShading &&
-        (m_queue.m_passes.empty() || m_queue.m_passes.front()->event >= frameevent::Opaque))
-        DrawGBuffer();
+    const bool hasEarlyPass = !passes.empty() && passes.front()->event < frameevent::Opaque;
+    if (Limits().deferredShading && !hasEarlyPass) DrawGBuffer();
+
+    // Draw the built-in stages. The passes run in between, sorted by their events.
     constexpr Stage Stages[] = {{frameevent::Opaque, &CameraFrame::DrawOpaque},
                                 {frameevent::Sky, &CameraFrame::DrawSky},
                                 {frameevent::Transparent, &CameraFrame::DrawTransparent}};
     size_t next = 0;
-    const auto runPasses = [&](int before) {
-        while (next < m_queue.m_passes.size() && m_queue.m_passes[next]->event < before)
-            RunPass(*m_queue.m_passes[next++]);
+    const auto runPassesBefore = [&](int event) {
+        for (; next < passes.size() && passes[next]->event < event; ++next) RunPass(*passes[next]);
     };
     for (const Stage& stage : Stages) {
-        runPasses(stage.event);
-        BindTarget(*m_colour, true);
+        runPassesBefore(stage.event);
+        BindTarget(*m_colour, /*depth=*/true);
         (this->*stage.draw)();
     }
-    runPasses(INT32_MAX);
+    runPassesBefore(INT32_MAX);
 }
 
 void CameraFrame::RunPass(RenderPass& pass) {
     CatchAndLog("Render pass", [&] {
-        CommandBuffer& commands = CommandBuffer::TakeFromPool("Configure");
+        // Configure() may choose a target and a colour to clear it with. By default, the pass draws over what
+        // the camera has drawn.
         pass.m_target = {};
         pass.m_clears = false;
+        CommandBuffer& commands = CommandBuffer::TakeFromPool("Configure");
         pass.Configure(commands, m_data.target);
         commands.SetTarget(pass.m_target ? pass.m_target : TargetHandle(TargetHandle::Place::Camera));
-        if (pass.m_clears) commands.Clear(true, true, pass.m_clear);
+        if (pass.m_clears) commands.Clear(/*depth=*/true, /*colour=*/true, pass.m_clear);
         commands.Execute();
         CommandBuffer::ReturnToPool(commands);
+
         DrawContext context;
         pass.Execute(context, m_data);
     });
@@ -268,8 +313,10 @@ bool DrawContext::DrawRenderers(const DrawFilter& filter) {
 
 bool CameraFrame::DrawFiltered(const DrawFilter& filter) {
     if (!RenderTexture::Active()) return false;
-    if (!m_again) m_again = std::make_unique<std::pair<FrameData, VisibleSet>>();
-    auto& [data, visible] = *m_again;
+
+    // Find the objects in the filter's layers that the camera sees.
+    if (!m_filtered) m_filtered = std::make_unique<std::pair<FrameData, VisibleSet>>();
+    auto& [data, visible] = *m_filtered;
     View view = m_view;
     view.layers &= filter.layers;
     const View* views[] = {&view};
@@ -277,14 +324,19 @@ bool CameraFrame::DrawFiltered(const DrawFilter& filter) {
     visible.Find(views, m_lighting, data, filter.renderers);
     if (visible.Items().empty()) return false;
     data.Upload();
-    std::array<PreparedMaterial::Pass*, 2> over{};
+
+    // The filter's material replaces those of the objects. It has one pass for plain and one for skinned
+    // meshes.
+    std::array<PreparedMaterial::Pass*, 2> replacements{};
     if (filter.material) {
         PreparedMaterial& prepared = PreparedMaterial::Prepare(*filter.material, NextFrameNumber());
-        for (size_t skinned = 0; skinned < 2; ++skinned)
-            over[skinned] = PreparePass(prepared, static_cast<size_t>(filter.pass), skinned == 1);
+        const auto pass = static_cast<size_t>(filter.pass);
+        replacements = {PreparePass(prepared, pass, /*skinned=*/false),
+                        PreparePass(prepared, pass, /*skinned=*/true)};
     }
-    BindTarget(*RenderTexture::Active(), true);
-    visible.List(0).DrawFiltered(visible.Items(), filter, filter.material ? &over : nullptr, data,
+
+    BindTarget(*RenderTexture::Active(), /*depth=*/true);
+    visible.List(0).DrawFiltered(visible.Items(), filter, filter.material ? &replacements : nullptr, data,
                                  m_view.upsideDown);
     return true;
 }
@@ -305,12 +357,15 @@ Asset<RenderTexture> CameraFrame::RunImageHooks() {
     for (size_t i = 0; i < components.size(); ++i) {
         auto* hook = dynamic_cast<ImageHook*>(components[i]);
         if (!hook || !components[i]->ActiveAndEnabled()) continue;
-        TextureDescription plain = m_data.target;
-        plain.samples = 1;
-        const Asset<RenderTexture> next = RenderTexture::GetTemporary(plain);
-        CatchAndLog("Image hook", [&] { hook->OnImage(picture, next); });
+
+        TextureDescription description = m_data.target;
+        description.samples = 1;
+        const Asset<RenderTexture> result = RenderTexture::GetTemporary(description);
+        CatchAndLog("Image hook", [&] { hook->OnImage(picture, result); });
+
+        // Release the previous hook's result. DeliverPicture() releases `m_colour`.
         if (picture != m_colour) RenderTexture::ReleaseTemporary(picture);
-        picture = next;
+        picture = result;
     }
     return picture;
 }
@@ -320,39 +375,50 @@ Asset<RenderTexture> CameraFrame::RunImageHooks() {
 void CameraFrame::DrawGBuffer() {
     m_surfaces = RenderTexture::GetTemporary(
         {.width = m_data.target.width, .height = m_data.target.height, .format = TextureFormat::Numbers});
+    // The G-buffer has no depth buffer of its own, and the next stages need the depths.
     BindTarget(*m_surfaces, *m_colour);
-    m_visible.List(0).DrawQueues(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown,
-                                 DrawList::Kind::Deferred);
+    m_visible.List(0).DrawQueues(m_visible.Items(), /*lowest=*/0, LastOpaqueQueue, m_frameData,
+                                 m_view.upsideDown, DrawList::Kind::Deferred);
     // Send the previous frame to the window now. That waits until the driver has finished all commands, but
     // costs no extra time: the next step calculates the light, and needs the finished G-buffer anyway.
     FinishShowingScreen();
 }
 
 void CameraFrame::DrawOpaque() {
+    // With deferred shading, most objects are in the G-buffer already. Calculate their light, and then draw
+    // only the others. Without it, draw all.
     std::optional<DrawList::Kind> kind;
     if (m_surfaces) {
         DrawBackground(DeferredLightMaterial(), m_surfaces.Get());
         // Let the driver begin to calculate the light while this thread prepares the next draw calls.
         gl.Flush();
-        RenderTexture::ReleaseTemporary(std::exchange(m_surfaces, nullptr));
+        RenderTexture::ReleaseTemporary(m_surfaces);
+        m_surfaces = nullptr;
         kind = DrawList::Kind::Forward;
     }
-    m_visible.List(0).DrawQueues(m_visible.Items(), 0, LastOpaqueQueue, m_frameData, m_view.upsideDown, kind);
+    m_visible.List(0).DrawQueues(m_visible.Items(), /*lowest=*/0, LastOpaqueQueue, m_frameData,
+                                 m_view.upsideDown, kind);
+
     if (!m_queue.m_passes.empty()) CopyDepth();
 }
 
 void CameraFrame::DrawSky() {
     if (m_camera->clear != CameraClear::Sky) return;
-    const std::vector<Sky*>& skies = DrawWorld::Get().skies;
+
     // If there is neither a Sky nor anything to draw, a UI page covers the scene. Clear the frame to black
     // then: the built-in sky is the most expensive thing to draw.
-    if (skies.empty() && m_visible.Items().empty()) return ClearTarget(*m_colour, true, false, {0, 0, 0, 1});
-    const Material* own = skies.empty() ? nullptr : skies.front()->material.Get();
-    DrawBackground(own ? *own : BuiltInSky());
+    const std::vector<Sky*>& skies = DrawWorld::Get().skies;
+    if (skies.empty() && m_visible.Items().empty()) {
+        ClearTarget(*m_colour, /*colour=*/true, /*depth=*/false, Colour::Black());
+        return;
+    }
+
+    const Material* skyMaterial = skies.empty() ? nullptr : skies.front()->material.Get();
+    DrawBackground(skyMaterial ? *skyMaterial : BuiltInSky());
 }
 
 void CameraFrame::DrawTransparent() {
-    m_visible.List(0).DrawQueues(m_visible.Items(), LastOpaqueQueue + 1, INT32_MAX, m_frameData,
+    m_visible.List(0).DrawQueues(m_visible.Items(), LastOpaqueQueue + 1, /*highest=*/INT32_MAX, m_frameData,
                                  m_view.upsideDown);
 }
 
@@ -360,10 +426,12 @@ void CameraFrame::DrawTransparent() {
 void CameraFrame::CopyDepth() {
     const Asset<RenderTexture>* copy = m_temporaries.Find("_CameraDepthTexture");
     if (!copy) return;
+
     const int width = m_data.target.width, height = m_data.target.height;
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, GpuTexture::PrepareTarget(*m_colour).framebuffer);
     gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, GpuTexture::PrepareTarget(**copy).framebuffer);
     gl.BlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+    // Bind what was bound before. These calls bypass `gpuState`, which still remembers it.
     gl.BindFramebuffer(GL_FRAMEBUFFER, gpuState.Framebuffer());
 }
 

@@ -46,13 +46,19 @@ private:
     void RunStages();
     void RunPass(RenderPass& pass);
     void CleanUp();
+    /// Runs the camera's image hooks, one after the other. Returns the last one's result, or `m_colour` if
+    /// there are no hooks.
     Asset<RenderTexture> RunImageHooks();
+    /// Copies the finished frame to `part` of the target, or keeps it for TakeKeptPicture().
+    void DeliverPicture(const Asset<RenderTexture>& picture, const Asset<RenderTexture>& target,
+                        const Rectangle& part);
 
     void DrawGBuffer();
     void DrawOpaque();
     void DrawSky();
     void DrawTransparent();
     void CopyDepth();
+    /// Returns the frame to use for the next camera: one that isn't being drawn.
     static CameraFrame& UnusedFrame();
 
     Camera* m_camera = nullptr;
@@ -69,7 +75,7 @@ private:
     ShadowMap m_shadow;
     VisibleSet m_visible;
     /// Data for DrawFiltered(), created when it's first called.
-    std::unique_ptr<std::pair<FrameData, VisibleSet>> m_again;
+    std::unique_ptr<std::pair<FrameData, VisibleSet>> m_filtered;
 };
 
 }  // namespace engine

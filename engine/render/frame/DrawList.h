@@ -72,21 +72,27 @@ public:
     /// Returns the distance in powers of two: 0 below one metre, 1 below two metres, 2 below four metres and
     /// so on. Opaque items in the same step are sorted by material.
     static uint32_t DistanceStep(float distance) {
-        return std::min<uint32_t>((std::bit_cast<uint32_t>(std::max(distance, Nearest)) >> 23) - 126, 15);
+        // A float's exponent begins at bit 23. It's 126 for distances from half a metre to one metre.
+        const uint32_t exponent = std::bit_cast<uint32_t>(std::max(distance, Nearest)) >> 23;
+        return std::min<uint32_t>(exponent - 126, 15);
     }
     /// Returns the sort key of an item in the camera's view. `order`: what SortKeyPart() returns for the
     /// item's material.
     static uint64_t PictureKey(uint32_t item, uint64_t order, float distance, uint32_t mesh) {
-        const uint32_t bits = std::bit_cast<uint32_t>(std::max(distance, Nearest));
-        if (order >= static_cast<uint64_t>(LastOpaqueQueue + 1) << QueueShift)
+        const bool isTransparent = order >= static_cast<uint64_t>(LastOpaqueQueue + 1) << QueueShift;
+        if (isTransparent) {
+            // The bits of positive floats have the same order as the floats. Invert them to sort from far to
+            // near.
+            const uint32_t bits = std::bit_cast<uint32_t>(std::max(distance, Nearest));
             return order | static_cast<uint64_t>(~bits & 0x7fffffff) << ItemBits | item;
+        }
         return order | static_cast<uint64_t>(DistanceStep(distance)) << StepShift |
                static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item;
     }
     static uint64_t ShadowKey(uint32_t item, uint64_t order, uint32_t mesh) {
         return order | static_cast<uint64_t>(mesh & 0xfff) << ItemBits | item;
     }
-    void Add(uint64_t place) { m_added.push_back(place); }
+    void Add(uint64_t key) { m_added.push_back(key); }
     /// Sorts the added items. This costs next to nothing if they are the same as last time.
     void Sort();
     /// Combines items that can share a draw call, and stores their instances side by side in `data`. Call
@@ -100,10 +106,10 @@ public:
     void DrawQueues(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
                     bool upsideDown, std::optional<Kind> kind = {}) const;
     void DrawShadow(std::span<const DrawItem> items, const FrameData& data) const;
-    /// Draws the items that match the filter. `over`: the passes of the filter's material, for plain and for
-    /// skinned meshes. If `over` is null, the items keep their own materials.
+    /// Draws the items that match the filter. `replacements`: the passes of the filter's material, for plain
+    /// and for skinned meshes. If `replacements` is null, the items keep their own materials.
     void DrawFiltered(std::span<const DrawItem> items, const DrawFilter& filter,
-                      const std::array<PreparedMaterial::Pass*, 2>* over, const FrameData& data,
+                      const std::array<PreparedMaterial::Pass*, 2>* replacements, const FrameData& data,
                       bool upsideDown) const;
 
 private:
@@ -112,10 +118,12 @@ private:
     static constexpr uint64_t ItemMask = (1u << ItemBits) - 1;
     static constexpr int MaterialShift = 32, StepShift = 47, QueueShift = 51;
 
+    /// The keys since the last Clear().
     std::vector<uint64_t> m_added;
-    /// `m_order`: the sorted keys. `m_sorted`: the same keys in the order in which they were added. If the
-    /// next frame adds the same keys again, they needn't be sorted.
-    std::vector<uint64_t> m_order, m_sorted;
+    /// `m_order`: the sorted keys. `m_addedBefore`: the same keys in the order in which they were added. If
+    /// the next frame adds the same keys again, they needn't be sorted.
+    std::vector<uint64_t> m_order, m_addedBefore;
+    /// Sort() writes to this list, and then swaps it with `m_order`.
     std::vector<uint64_t> m_spare;
 
     /// One draw call: `count` instances of an item, from `instance` on.
@@ -142,10 +150,12 @@ public:
 
 private:
     struct SharedData;
+    /// Calculates `m_axes`.
+    void SetAxes(const View& camera);
     void AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum, const Plane& front,
                   const Lighting& lighting, FrameData& data);
     void AddRenderers(const DrawWorld& world, std::span<const DrawWorld::VisibleRenderer> all,
-                      const View& own, const Lighting& lighting, FrameData& data);
+                      const View& camera, const Lighting& lighting, FrameData& data);
     void AddNewItem(const DrawWorld& world, DrawWorld::VisibleRenderer visible, uint32_t likeness,
                     uint32_t lamps, FrameData& data);
     void AddComplexRenderer(const DrawWorld& world, DrawWorld::VisibleRenderer visible, uint32_t instance,

@@ -31,6 +31,17 @@ bool Any(FourFlags flags) {
     return (halves[0] | halves[1]) != 0;
 }
 
+/// Divides an axis into cells of 4 m, and returns the number of the cell at this coordinate. The number has
+/// ten bits. After each of them, there are two free bits for the other axes (Morton order), so that
+/// neighbouring cells get similar numbers.
+uint32_t SpreadCellNumber(float metres) {
+    auto bits = static_cast<uint32_t>(std::clamp(metres / 4 + 512, 0.0f, 1023.0f));
+    bits = (bits | bits << 16) & 0x030000ff;
+    bits = (bits | bits << 8) & 0x0300f00f;
+    bits = (bits | bits << 4) & 0x030c30c3;
+    return (bits | bits << 2) & 0x09249249;
+}
+
 }  // namespace
 
 DrawWorld& DrawWorld::Get() {
@@ -39,6 +50,8 @@ DrawWorld& DrawWorld::Get() {
 }
 
 void WriteRows(const Matrix& matrix, float* rows) {
+    // The matrix is stored column by column: `x`, `y`, `z` and `w`. Interleave the columns in pairs, and join
+    // the halves to rows.
     const Four x = Load(matrix.m), y = Load(matrix.m + 4), z = Load(matrix.m + 8), w = Load(matrix.m + 12);
     const Four xy = __builtin_shufflevector(x, y, 0, 4, 1, 5), zw = __builtin_shufflevector(z, w, 0, 4, 1, 5);
     const Four third = __builtin_shufflevector(__builtin_shufflevector(x, y, 2, 6, -1, -1),
@@ -53,40 +66,51 @@ void WriteRows(const Matrix& matrix, float* rows) {
 // --- The table of renderers
 
 void DrawWorld::Add(Renderer& renderer) {
-    if (renderer.m_place != UINT32_MAX) return;
+    const bool isAdded = renderer.m_place != UINT32_MAX;
+    if (isAdded) return;
+
+    // The new entry is stale: the next UpdateRenderers() fills in its data.
     renderer.m_place = static_cast<uint32_t>(m_entries.size());
     m_entries.push_back({.renderer = &renderer, .next = None, .stale = true});
     m_drawables.push_back({.skinned = renderer.AsSkinned() != nullptr});
     m_instances.emplace_back();
+    m_someStale = true;
+    ++m_changesSinceSort;
+
     const size_t blocks = (m_entries.size() + BlockSize - 1) / BlockSize;
     if (blocks > m_blocks.size()) m_blocks.resize(blocks);
     m_groups.resize((m_blocks.size() + GroupSize - 1) / GroupSize);
-    m_someStale = true;
-    ++m_changes;
-    if (m_following) TrackAnchor(renderer.m_place);
+
+    if (m_isTracking) TrackAnchor(renderer.m_place);
 }
 
 void DrawWorld::Remove(Renderer& renderer) {
     const size_t place = renderer.m_place;
     if (place >= m_entries.size()) return;
     UntrackAnchor(renderer.m_place);
+
+    // The last entry moves to the free place. All entries that follow the same transform (their anchor) are
+    // in a linked list, so change the link that leads to the moved entry.
     const size_t last = m_entries.size() - 1;
     if (place != last) {
         uint32_t* link = &m_anchors[m_entries[last].anchor].first;
         while (*link != last && *link != None) link = &m_entries[*link].next;
         if (*link == last) *link = renderer.m_place;
     }
+
     m_entries[place] = std::move(m_entries[last]);
     m_entries[place].renderer->m_place = static_cast<uint32_t>(place);
     m_drawables[place] = m_drawables[last];
     m_instances[place] = m_instances[last];
     SetBounds(place, BoundsAt(last));
+    // The box around the last entry's former neighbours may be smaller now.
     MarkBoxStale(last);
+
     m_entries.pop_back();
     m_drawables.pop_back();
     m_instances.pop_back();
     renderer.m_place = UINT32_MAX;
-    ++m_changes;
+    ++m_changesSinceSort;
 }
 
 void DrawWorld::OnRendererChanged(const Renderer& renderer) {
@@ -95,12 +119,15 @@ void DrawWorld::OnRendererChanged(const Renderer& renderer) {
 }
 
 void DrawWorld::OnPropertyBlockChanged(const Renderer& renderer) {
-    if (renderer.m_place < m_entries.size() && !m_entries[renderer.m_place].stale)
-        UpdateInstanceValues(renderer.m_place);
+    const uint32_t place = renderer.m_place;
+    if (place >= m_entries.size()) return;
+    // Update() does this for stale entries.
+    if (!m_entries[place].stale) UpdateInstanceValues(place);
 }
 
 void DrawWorld::OnShaderChanged(const Material& material) {
     for (Entry& entry : m_entries) {
+        // Only the first material's shader decides which instance values an object has.
         const std::vector<Asset<Material>>& materials = entry.renderer->sharedMaterials;
         if (materials.empty() || materials[0].Get() != &material) continue;
         entry.stale = m_someStale = true;
@@ -122,9 +149,13 @@ void DrawWorld::OnMeshDestroyed(const Mesh& mesh) {
 
 // --- Moving renderers
 
+/// Makes an entry follow its renderer's anchor: when this transform moves, MoveTracker reports it, and the
+/// entry's bounds are updated.
 void DrawWorld::TrackAnchor(uint32_t place) {
     Entry& entry = m_entries[place];
     Transform& anchor = entry.renderer->Anchor();
+
+    // Transforms that other renderers follow already have a number: their index in `m_anchors`.
     uint32_t number = MoveTracker::DrawingNumber(anchor);
     if (number == 0) {
         if (m_freeAnchors.empty()) {
@@ -136,18 +167,26 @@ void DrawWorld::TrackAnchor(uint32_t place) {
         m_anchors[number] = {&anchor, None};
         MoveTracker::TrackForDrawing(anchor, number);
     }
+
+    // Insert the entry at the front of the anchor's list.
     entry.anchor = number;
-    entry.next = std::exchange(m_anchors[number].first, place);
+    entry.next = m_anchors[number].first;
+    m_anchors[number].first = place;
 }
 
 void DrawWorld::UntrackAnchor(uint32_t place) {
     Entry& entry = m_entries[place];
     if (entry.anchor == 0) return;
+
+    // Remove the entry from the anchor's list.
     Anchor& anchor = m_anchors[entry.anchor];
     uint32_t* link = &anchor.first;
     while (*link != place) link = &m_entries[*link].next;
     *link = entry.next;
-    if (anchor.first == None) {
+
+    const bool isUnused = anchor.first == None;
+    if (isUnused) {
+        // The number 0 makes the transform stop reporting its moves.
         if (anchor.transform) MoveTracker::TrackForDrawing(*anchor.transform, 0);
         m_freeAnchors.push_back(entry.anchor);
     }
@@ -156,43 +195,56 @@ void DrawWorld::UntrackAnchor(uint32_t place) {
 }
 
 void DrawWorld::UpdateRenderers() {
-    if (!m_following) {
-        m_following = true;
+    // If the renderers' transforms don't report their moves yet, make them do so from now on.
+    if (!m_isTracking) {
+        m_isTracking = true;
         for (uint32_t place = 0; place < m_entries.size(); ++place) TrackAnchor(place);
     }
+
     std::vector<uint32_t>& moved = MoveTracker::MovedForDrawing();
-    for (const uint32_t number : moved) {
-        Transform* anchor = m_anchors[number].transform.Get();
-        for (uint32_t place = m_anchors[number].first; place != None;) {
-            Entry& entry = m_entries[place];
-            const uint32_t next = entry.next;
-            if (entry.stale || !anchor) {
-                // If the anchor was destroyed, Update() makes the renderer follow its own object instead.
-                Update(place);
-            } else {
-                m_changes += entry.moves ? 0 : 1;
-                entry.moves = true;
-                UpdateTransform(place, *anchor);
-            }
-            place = next;
-        }
-    }
+    for (const uint32_t anchor : moved) UpdateFollowers(anchor);
     moved.clear();
+
     if (m_someStale) {
         m_someStale = false;
         for (uint32_t place = 0; place < m_entries.size(); ++place) {
             if (m_entries[place].stale) Update(place);
         }
     }
-    if (m_changes > 64 + m_entries.size() / 4) SortByPosition();
+
+    // Culling is quick if neighbouring renderers are stored side by side. Sort them again after many changes.
+    const bool isOrderOutdated = m_changesSinceSort > 64 + m_entries.size() / 4;
+    if (isOrderOutdated) SortByPosition();
     UpdateBoxes();
 }
 
+void DrawWorld::UpdateFollowers(uint32_t anchorNumber) {
+    Transform* anchor = m_anchors[anchorNumber].transform.Get();
+    uint32_t place = m_anchors[anchorNumber].first;
+    while (place != None) {
+        Entry& entry = m_entries[place];
+        // Update() may move the entry to another anchor's list.
+        const uint32_t next = entry.next;
+        if (entry.stale || !anchor) {
+            // If the anchor was destroyed, Update() makes the renderer follow its own object instead.
+            Update(place);
+        } else {
+            // Count the first move as a change of the order, because SortByPosition() puts renderers that
+            // move last.
+            if (!entry.moves) ++m_changesSinceSort;
+            entry.moves = true;
+            UpdateTransform(place, *anchor);
+        }
+        place = next;
+    }
+}
+
 void DrawWorld::StopTracking() {
-    if (!m_following) return;
-    m_following = false;
+    if (!m_isTracking) return;
+    m_isTracking = false;
     for (uint32_t place = 0; place < m_entries.size(); ++place) {
         UntrackAnchor(place);
+        // The renderer may move unnoticed until tracking begins again. Update its data then.
         m_entries[place].stale = m_someStale = true;
     }
     MoveTracker::MovedForDrawing().clear();
@@ -202,16 +254,20 @@ void DrawWorld::Update(uint32_t place) {
     Entry& entry = m_entries[place];
     Renderer& renderer = *entry.renderer;
     Transform& anchor = renderer.Anchor();
-    if (m_anchors[entry.anchor].transform != &anchor) {
+    const bool hasOtherAnchor = m_anchors[entry.anchor].transform != &anchor;
+    if (hasOtherAnchor) {
         UntrackAnchor(place);
         TrackAnchor(place);
     }
     entry.stale = false;
+
     const std::vector<Asset<Material>>& materials = renderer.sharedMaterials;
-    entry.material =
-        materials.size() == 1 && materials[0] ? PreparedMaterial::GetOrCreate(*materials[0]) : nullptr;
+    const bool hasOneMaterial = materials.size() == 1 && materials[0];
+    entry.material = hasOneMaterial ? PreparedMaterial::GetOrCreate(*materials[0]) : nullptr;
+
     Drawable& drawable = m_drawables[place];
     drawable.mesh = renderer.mesh.Get();
+    // Makes the mesh report when its bounds change or it's destroyed.
     if (drawable.mesh) drawable.mesh->m_watched = true;
     drawable.material = entry.material.get();
     UpdateInstanceValues(place);
@@ -226,14 +282,17 @@ void DrawWorld::Update(uint32_t place) {
 /// renderer's property block to its InstanceData. With several materials, the first one's shader counts.
 void DrawWorld::UpdateInstanceValues(uint32_t place) {
     const Renderer& renderer = *m_entries[place].renderer;
-    const ShaderValues* block =
-        renderer.m_block && !renderer.m_block->Empty() ? renderer.m_block.get() : nullptr;
+    const bool hasBlock = renderer.m_block && !renderer.m_block->Empty();
+    const ShaderValues* block = hasBlock ? renderer.m_block.get() : nullptr;
+    m_drawables[place].block = block;
+
     const std::vector<Asset<Material>>& materials = renderer.sharedMaterials;
     const Shader* shader = !materials.empty() && materials[0] ? materials[0]->Shader().Get() : nullptr;
-    const bool saysAll = shader && !shader->Source().instanceValues.empty() &&
-                         shader->Source().WriteInstanceValues(block, m_instances[place].values) &&
-                         materials.size() == 1;
-    m_drawables[place].block = saysAll ? nullptr : block;
+    if (!shader || shader->Source().instanceValues.empty()) return;
+
+    // Without its block, the object can share a draw call with others.
+    const bool isBlockCopied = shader->Source().WriteInstanceValues(block, m_instances[place].values);
+    if (isBlockCopied && materials.size() == 1) m_drawables[place].block = nullptr;
 }
 
 void DrawWorld::SetBounds(size_t place, const Bounds& bounds) {
@@ -257,12 +316,17 @@ void DrawWorld::UpdateTransform(uint32_t place, const Transform& anchor) {
     Drawable& drawable = m_drawables[place];
     const float* m = anchor.WorldMatrix().m;
     const Four x = Load(m), y = Load(m + 4), z = Load(m + 8), position = Load(m + 12);
+
+    // Calculate the box in world space that contains the mesh's own box.
     Bounds own = drawable.mesh ? drawable.mesh->GetBounds() : Bounds();
+    // Bones may move the mesh out of its own box, so add a margin of one metre.
     if (drawable.hasLooseBounds) own.extents += Vector3::One();
     const Four centre = x * own.centre.x + y * own.centre.y + z * own.centre.z + position;
     const Four extents = Abs(x) * own.extents.x + Abs(y) * own.extents.y + Abs(z) * own.extents.z;
     SetBounds(place, {{centre[0], centre[1], centre[2]}, {extents[0], extents[1], extents[2]}});
-    drawable.mirrored = Dot(Cross({m[0], m[1], m[2]}, {m[4], m[5], m[6]}), {m[8], m[9], m[10]}) < 0;
+
+    const float determinant = Dot(Cross({m[0], m[1], m[2]}, {m[4], m[5], m[6]}), {m[8], m[9], m[10]});
+    drawable.mirrored = determinant < 0;
     WriteRows(anchor.WorldMatrix(), m_instances[place].world);
     // Only plain renderers use this value. A skinned renderer's anchor can be a bone, and nothing reports
     // when the layer of the renderer's own object changes. VisibleSet::AddRenderers() reads that layer
@@ -278,10 +342,17 @@ void DrawWorld::UpdateBoxes() {
         Box& group = m_groups[g];
         if (!group.stale) continue;
         group.stale = false;
+
         const size_t first = g * GroupSize, end = std::min(first + GroupSize, blocks);
         for (size_t b = first; b < end; ++b) {
             Box& box = m_blocks[b].box;
-            if (box.stale) UpdateBlockBox(m_blocks[b], std::min(BlockSize, m_entries.size() - b * BlockSize));
+            if (box.stale) {
+                // The last block may be only partly filled.
+                const size_t count = std::min(BlockSize, m_entries.size() - b * BlockSize);
+                UpdateBlockBox(m_blocks[b], count);
+            }
+
+            // Extend the group's box by the block's box.
             if (b == first) group = box;
             group.low = {std::min(group.low.x, box.low.x), std::min(group.low.y, box.low.y),
                          std::min(group.low.z, box.low.z)};
@@ -294,17 +365,20 @@ void DrawWorld::UpdateBoxes() {
 void DrawWorld::UpdateBlockBox(Block& block, size_t count) {
     Box& box = block.box;
     box.stale = false;
-    float* sides[] = {&box.low.x, &box.low.y, &box.low.z, &box.high.x, &box.high.y, &box.high.z};
+    float* lowSides[] = {&box.low.x, &box.low.y, &box.low.z};
+    float* highSides[] = {&box.high.x, &box.high.y, &box.high.z};
     for (size_t axis = 0; axis < 3; ++axis) {
         const float *centre = block.centre[axis], *extent = block.extents[axis];
         float low = centre[0] - extent[0], high = centre[0] + extent[0];
+
+        // Handle four renderers at once, and then the rest one by one.
         size_t i = 0;
         if (count >= 4) {
             Four lows = Load(centre) - Load(extent), highs = Load(centre) + Load(extent);
             for (i = 4; i + 4 <= count; i += 4) {
-                const Four middle = Load(centre + i), reach = Load(extent + i);
-                lows = Min(middle - reach, lows);
-                highs = Max(middle + reach, highs);
+                const Four fourCentres = Load(centre + i), fourExtents = Load(extent + i);
+                lows = Min(fourCentres - fourExtents, lows);
+                highs = Max(fourCentres + fourExtents, highs);
             }
             low = std::min({lows[0], lows[1], lows[2], lows[3]});
             high = std::max({highs[0], highs[1], highs[2], highs[3]});
@@ -313,46 +387,48 @@ void DrawWorld::UpdateBlockBox(Block& block, size_t count) {
             low = std::min(low, centre[i] - extent[i]);
             high = std::max(high, centre[i] + extent[i]);
         }
-        *sides[axis] = low;
-        *sides[axis + 3] = high;
+
+        *lowSides[axis] = low;
+        *highSides[axis] = high;
     }
 }
 
 void DrawWorld::SortByPosition() {
-    m_changes = 0;
-    const auto spread = [](float metres) {
-        // Divide the axis into cells of 4 m, and calculate the cell's number, which has ten bits. Then insert
-        // two free bits after each bit, for the other axes (Morton order).
-        auto bits = static_cast<uint32_t>(std::clamp(metres / 4 + 512, 0.0f, 1023.0f));
-        bits = (bits | bits << 16) & 0x030000ff;
-        bits = (bits | bits << 8) & 0x0300f00f;
-        bits = (bits | bits << 4) & 0x030c30c3;
-        return (bits | bits << 2) & 0x09249249;
-    };
+    m_changesSinceSort = 0;
+
+    // Pairs of a sort key and the renderer's present place. Neighbouring renderers mostly get similar keys.
+    // Those that move get higher keys than all others, and come last.
     std::vector<std::pair<uint64_t, uint32_t>> order(m_entries.size());
     for (uint32_t i = 0; i < order.size(); ++i) {
         const Vector3 centre = BoundsAt(i).centre;
-        const uint64_t cell = spread(centre.x) | spread(centre.y) << 1 | spread(centre.z) << 2;
+        const uint64_t cell =
+            SpreadCellNumber(centre.x) | SpreadCellNumber(centre.y) << 1 | SpreadCellNumber(centre.z) << 2;
         order[i] = {static_cast<uint64_t>(m_entries[i].moves) << 32 | cell, i};
     }
     std::ranges::sort(order);
-    std::vector<Entry> entries = std::move(m_entries);
-    m_entries.resize(entries.size());
-    const std::vector<Drawable> drawable = m_drawables;
-    const std::vector<InstanceData> instances = m_instances;
+
+    // Move all data to the new places.
+    std::vector<Entry> oldEntries = std::move(m_entries);
+    m_entries.resize(oldEntries.size());
+    const std::vector<Drawable> oldDrawables = m_drawables;
+    const std::vector<InstanceData> oldInstances = m_instances;
     std::vector<Bounds> bounds(order.size());
     for (uint32_t i = 0; i < order.size(); ++i) bounds[i] = BoundsAt(order[i].second);
     for (uint32_t i = 0; i < order.size(); ++i) {
-        m_entries[i] = std::move(entries[order[i].second]);
+        const uint32_t oldPlace = order[i].second;
+        m_entries[i] = std::move(oldEntries[oldPlace]);
         m_entries[i].renderer->m_place = i;
-        m_drawables[i] = drawable[order[i].second];
-        m_instances[i] = instances[order[i].second];
+        m_drawables[i] = oldDrawables[oldPlace];
+        m_instances[i] = oldInstances[oldPlace];
         SetBounds(i, bounds[i]);
     }
+
+    // Build the anchors' lists again, because they consist of places.
     for (Anchor& anchor : m_anchors) anchor.first = None;
     for (uint32_t i = 0; i < m_entries.size(); ++i) {
-        m_entries[i].next =
-            m_entries[i].anchor == 0 ? None : std::exchange(m_anchors[m_entries[i].anchor].first, i);
+        Entry& entry = m_entries[i];
+        entry.next = None;
+        if (entry.anchor != 0) entry.next = std::exchange(m_anchors[entry.anchor].first, i);
     }
 }
 
@@ -377,6 +453,7 @@ public:
     bool Intersects(const Box& box, FourFlags (&cut)[2]) const {
         const Vector3 centre = (box.low + box.high) * 0.5f, extents = (box.high - box.low) * 0.5f;
         FourFlags outside{};
+        // Compare the distance of the box's centre from each plane with how far the box reaches towards it.
         for (size_t i = 0; i < 2; ++i) {
             const Four distance = m_x[i] * centre.x + m_y[i] * centre.y + m_z[i] * centre.z + m_distance[i];
             const Four reach = Abs(m_x[i]) * extents.x + Abs(m_y[i]) * extents.y + Abs(m_z[i]) * extents.z;
@@ -385,22 +462,24 @@ public:
         }
         return !Any(outside);
     }
-    /// Clears the flags in `in` of all renderers in the block that lie completely behind plane `number`.
-    void ClearBehind(const Block& block, size_t number, std::span<FourFlags> in) const {
+    /// Clears the flags of all renderers in the block that lie completely behind plane `number`. `flags` has
+    /// one for each renderer.
+    void ClearBehind(const Block& block, size_t number, std::span<FourFlags> flags) const {
         const Plane& plane = (*m_frustum)[number];
         const Vector3 n = plane.normal, size{std::abs(n.x), std::abs(n.y), std::abs(n.z)};
-        for (size_t i = 0; i < in.size(); ++i) {
-            const auto four = [i](const float* numbers) { return Load(numbers + i * 4); };
-            const Four distance = four(block.centre[0]) * n.x + four(block.centre[1]) * n.y +
-                                  four(block.centre[2]) * n.z + plane.distance;
-            const Four reach = four(block.extents[0]) * size.x + four(block.extents[1]) * size.y +
-                               four(block.extents[2]) * size.z;
-            in[i] &= distance >= -reach;
+        for (size_t i = 0; i < flags.size(); ++i) {
+            const auto loadFour = [i](const float* numbers) { return Load(numbers + i * 4); };
+            const Four distance = loadFour(block.centre[0]) * n.x + loadFour(block.centre[1]) * n.y +
+                                  loadFour(block.centre[2]) * n.z + plane.distance;
+            const Four reach = loadFour(block.extents[0]) * size.x + loadFour(block.extents[1]) * size.y +
+                               loadFour(block.extents[2]) * size.z;
+            flags[i] &= distance >= -reach;
         }
     }
 
 private:
     const Frustum* m_frustum;
+    // The planes' normals and distances.
     Four m_x[2], m_y[2], m_z[2], m_distance[2];
 };
 
@@ -411,14 +490,17 @@ std::span<DrawWorld::VisibleRenderer> DrawWorld::FindVisible(std::span<const Fru
     // next free element, and reuses the element if the renderer is invisible.
     if (storage.size() <= m_entries.size()) storage.resize(m_entries.size() + m_entries.size() / 4 + 1);
     VisibleRenderer* next = storage.data();
+
     Planes planes[MostViews];
     std::ranges::transform(frustums, planes, [](const Frustum& frustum) { return Planes(frustum); });
     const std::span<const Planes> views{planes, frustums.size()};
+
     const size_t blocks = (m_entries.size() + BlockSize - 1) / BlockSize;
     for (size_t g = 0; g * GroupSize < blocks; ++g) {
-        FourFlags cut[2];
-        const auto inSight = [&](const Planes& view) { return view.Intersects(m_groups[g], cut); };
-        if (std::ranges::none_of(views, inSight)) continue;
+        FourFlags unused[2];
+        const auto seesGroup = [&](const Planes& view) { return view.Intersects(m_groups[g], unused); };
+        if (std::ranges::none_of(views, seesGroup)) continue;
+
         const size_t end = std::min((g + 1) * GroupSize, blocks);
         for (size_t b = g * GroupSize; b < end; ++b) next = FindInBlock(b, views, front, next);
     }
@@ -429,32 +511,40 @@ DrawWorld::VisibleRenderer* DrawWorld::FindInBlock(size_t number, std::span<cons
                                                    const Plane& front, VisibleRenderer* next) const {
     constexpr size_t Fours = BlockSize / 4;
     const Block& block = m_blocks[number];
-    FourFlags bits[Fours] = {};
-    bool some = false;
+
+    // Find out for each renderer of the block which views see it (a bit for each view).
+    FourFlags seenBy[Fours] = {};
+    bool isBlockVisible = false;
     for (size_t v = 0; v < views.size(); ++v) {
-        FourFlags cut[2];
-        if (!views[v].Intersects(block.box, cut)) continue;
-        some = true;
-        FourFlags in[Fours];
-        std::ranges::fill(in, FourFlags{} + (1 << v));
+        FourFlags cutsBox[2];  // for each plane of the view, whether it goes through the block's box
+        if (!views[v].Intersects(block.box, cutsBox)) continue;
+        isBlockVisible = true;
+
+        // Set the view's bit for all renderers of the block, and clear it for those behind one of its planes.
         // Skip planes that don't go through the block's box, because all of its objects are in front of them.
+        FourFlags seenByView[Fours];
+        std::ranges::fill(seenByView, FourFlags{} + (1 << v));
         for (size_t i = 0; i < std::tuple_size_v<Frustum>; ++i) {
-            if (cut[i / 4][i % 4]) views[v].ClearBehind(block, i, in);
+            if (cutsBox[i / 4][i % 4]) views[v].ClearBehind(block, i, seenByView);
         }
-        for (size_t i = 0; i < Fours; ++i) bits[i] |= in[i];
+        for (size_t i = 0; i < Fours; ++i) seenBy[i] |= seenByView[i];
     }
-    if (!some) return next;
+    if (!isBlockVisible) return next;
+
     Four distances[Fours];
     for (size_t i = 0; i < Fours; ++i) {
-        const auto four = [i](const float* numbers) { return Load(numbers + i * 4); };
-        distances[i] = four(block.centre[0]) * front.normal.x + four(block.centre[1]) * front.normal.y +
-                       four(block.centre[2]) * front.normal.z + front.distance;
+        const auto loadFour = [i](const float* numbers) { return Load(numbers + i * 4); };
+        distances[i] = loadFour(block.centre[0]) * front.normal.x +
+                       loadFour(block.centre[1]) * front.normal.y +
+                       loadFour(block.centre[2]) * front.normal.z + front.distance;
     }
+
+    // Write every renderer, but keep only the visible ones: the next renderer overwrites an invisible one.
     const size_t first = number * BlockSize, count = std::min(BlockSize, m_entries.size() - first);
     for (size_t i = 0; i < count; ++i) {
-        *next = {static_cast<uint32_t>(first + i), static_cast<uint32_t>(bits[i / 4][i % 4]),
+        *next = {static_cast<uint32_t>(first + i), static_cast<uint32_t>(seenBy[i / 4][i % 4]),
                  distances[i / 4][i % 4]};
-        next += next->views != 0;
+        next += next->views != 0 ? 1 : 0;
     }
     return next;
 }

@@ -121,6 +121,8 @@ private:
         /// `anchor`: index of the Anchor that the entry follows, 0 for none. `next`: the next entry with the
         /// same anchor.
         uint32_t anchor, next;
+        /// `stale`: the entry's data has to be updated from the renderer. `moves`: the renderer has already
+        /// moved, so SortByPosition() puts it last.
         bool stale, moves;
     };
     /// A transform that the bounds of one or more renderers follow. When it moves, MoveTracker lists its
@@ -149,6 +151,9 @@ private:
     void UntrackAnchor(uint32_t place);
     /// Updates all data of an entry from its renderer, including the anchor that the entry follows.
     void Update(uint32_t place);
+    /// Updates all renderers that follow an anchor, after it has moved or was destroyed. `anchorNumber`: its
+    /// index in `m_anchors`.
+    void UpdateFollowers(uint32_t anchorNumber);
     void UpdateInstanceValues(uint32_t place);
     void UpdateTransform(uint32_t place, const Transform& anchor);
     void SetBounds(size_t place, const Bounds& bounds);
@@ -168,10 +173,15 @@ private:
     std::vector<InstanceData> m_instances;
     std::vector<Block> m_blocks;
     std::vector<Box> m_groups;
+    /// The first element isn't used, because the number 0 stands for no anchor.
     std::vector<Anchor> m_anchors{{}};
     std::vector<uint32_t> m_freeAnchors;
-    bool m_following = false, m_someStale = false;
-    size_t m_changes = 0;
+    /// True while the anchors report their moves.
+    bool m_isTracking = false;
+    /// True if an entry may be stale.
+    bool m_someStale = false;
+    /// Number of renderers that were added or removed, or have begun to move, since SortByPosition().
+    size_t m_changesSinceSort = 0;
 };
 
 }  // namespace engine

@@ -13,6 +13,8 @@ namespace {
 /// Writes the upper three rows of `a * b` to `rows`. Neither matrix may have a perspective.
 void WriteProduct(const Matrix& a, const Matrix& b, float* rows) {
     for (int row = 0; row < 3; ++row) {
+        // The matrices are stored column by column. The fourth row of `b` is 0, 0, 0, 1, so only the last
+        // column of the product contains the last one of `a`.
         const float x = a.m[row], y = a.m[4 + row], z = a.m[8 + row];
         for (int column = 0; column < 4; ++column) {
             const float* c = b.m + column * 4;
@@ -22,14 +24,14 @@ void WriteProduct(const Matrix& a, const Matrix& b, float* rows) {
     }
 }
 
-/// Uploads `count` bytes to a buffer and leaves room for `behind` more. The buffer gets new memory each time,
-/// so that the graphics card can still read the old one.
-void StreamToBuffer(GLenum target, uint32_t& buffer, size_t& room, const void* bytes, size_t count,
-                    size_t behind) {
+/// Uploads `count` bytes to a buffer and leaves room for `spare` more. The buffer gets new memory each time,
+/// so that the graphics card can still read the old one. `size`: the buffer's size, which only grows.
+void StreamToBuffer(GLenum target, uint32_t& buffer, size_t& size, const void* bytes, size_t count,
+                    size_t spare) {
     if (buffer == 0) gl.GenBuffers(1, &buffer);
     gl.BindBuffer(target, buffer);
-    if (count + behind > room) room = (count + behind) * 2;
-    gl.BufferData(target, static_cast<GLsizeiptr>(room), nullptr, GL_STREAM_DRAW);
+    if (count + spare > size) size = (count + spare) * 2;
+    gl.BufferData(target, static_cast<GLsizeiptr>(size), nullptr, GL_STREAM_DRAW);
     gl.BufferSubData(target, 0, static_cast<GLsizeiptr>(count), bytes);
 }
 
@@ -42,30 +44,36 @@ void FrameData::Clear() {
 
 uint32_t FrameData::AddBones(const SkinnedMeshRenderer& renderer) {
     const std::vector<Matrix>& poses = renderer.Mesh()->bindPoses;
-    const size_t step = static_cast<size_t>(Limits().uniformAlignment) / sizeof(Vector4);
-    const size_t first = (m_bones.size() + step - 1) / step * step;
     const size_t count = std::min(poses.size(), MostBones);
+
+    // Begin at a multiple of the alignment that the driver requires for a range of the bone buffer.
+    const size_t alignment = static_cast<size_t>(Limits().uniformAlignment) / sizeof(Vector4);
+    const size_t first = (m_bones.size() + alignment - 1) / alignment * alignment;
     m_bones.resize(first + 3 * count);
+
+    // Vertices whose bone is missing follow the renderer's own object. Each matrix has 12 numbers.
     float* rows = &m_bones[first].x;
-    const size_t given = std::min(count, renderer.bones.size());
-    for (size_t i = 0; i < given; ++i, rows += 12) {
+    const size_t boneCount = std::min(count, renderer.bones.size());
+    for (size_t i = 0; i < boneCount; ++i, rows += 12) {
         if (const Transform* bone = renderer.bones[i].Get())
             WriteProduct(bone->WorldMatrix(), poses[i], rows);
         else
             WriteRows(renderer.Transform().WorldMatrix(), rows);
     }
-    for (size_t i = given; i < count; ++i, rows += 12) WriteRows(renderer.Transform().WorldMatrix(), rows);
+    for (size_t i = boneCount; i < count; ++i, rows += 12)
+        WriteRows(renderer.Transform().WorldMatrix(), rows);
+
     return static_cast<uint32_t>(first * sizeof(Vector4));
 }
 
 void FrameData::Upload() {
-    StreamToBuffer(GL_ARRAY_BUFFER, m_instanceBuffer, m_instanceRoom, m_instances.data(),
-                   m_instanceCount * sizeof(InstanceData), 0);
+    StreamToBuffer(GL_ARRAY_BUFFER, m_instanceBuffer, m_instanceBufferSize, m_instances.data(),
+                   m_instanceCount * sizeof(InstanceData), /*spare=*/0);
+    if (m_bones.empty()) return;
     // Leave room for `MostBones` bones behind those of the last renderer: each draw call binds a range of
     // that size, however few bones the renderer has.
-    if (!m_bones.empty())
-        StreamToBuffer(GL_UNIFORM_BUFFER, m_boneBuffer, m_boneRoom, m_bones.data(),
-                       m_bones.size() * sizeof(Vector4), MostBones * 3 * sizeof(Vector4));
+    StreamToBuffer(GL_UNIFORM_BUFFER, m_boneBuffer, m_boneBufferSize, m_bones.data(),
+                   m_bones.size() * sizeof(Vector4), /*spare=*/MostBones * 3 * sizeof(Vector4));
 }
 
 }  // namespace engine

@@ -50,6 +50,7 @@ public:
         if (after != None) m_rows[after].next = m_rowCount;
         return m_rowCount++;
     }
+    /// Adds the instances of a row. `first`: the row's first entry, or None for no row.
     void AddRowInstances(uint32_t first) {
         const DrawWorld& world = DrawWorld::Get();
         for (uint32_t i = first; i != None; i = m_rows[i].next)
@@ -62,7 +63,8 @@ public:
     uint32_t BoneBuffer() const { return m_boneBuffer; }
 
 private:
-    struct Waiting {
+    /// An entry of a row; see AddToRow(). `next`: index of the row's next entry, or None.
+    struct RowEntry {
         uint32_t object, lamps, next;
     };
     void MakeRoom(uint32_t count) { m_instances.resize((m_instanceCount + count) * 2); }
@@ -70,11 +72,13 @@ private:
     // The next two lists are longer than their content, so that adding to them is cheap. `m_instanceCount`
     // and `m_rowCount` are the lengths in use.
     std::vector<InstanceData> m_instances;
-    std::vector<Waiting> m_rows;
+    std::vector<RowEntry> m_rows;
     uint32_t m_instanceCount = 0, m_rowCount = 0;
+    /// Three rows for each bone's matrix.
     std::vector<Vector4> m_bones;
     uint32_t m_instanceBuffer = 0, m_boneBuffer = 0;
-    size_t m_instanceRoom = 0, m_boneRoom = 0;
+    /// Sizes of the buffers in bytes.
+    size_t m_instanceBufferSize = 0, m_boneBufferSize = 0;
 };
 
 }  // namespace engine

@@ -19,14 +19,19 @@ uint32_t EmptyVertexArray() {
     return array;
 }
 
-void DrawFullScreenTriangle(const Material& material, int pass, const Texture* source, bool plainState) {
+/// Draws a triangle that covers the bound target. `usesDepth`: false to draw without depth test and culling,
+/// whatever the material's pass says.
+void DrawFullScreenTriangle(const Material& material, int pass, const Texture* source, bool usesDepth) {
     PreparedMaterial& prepared = PreparedMaterial::Prepare(material, NextFrameNumber());
-    PreparedMaterial::Pass* preparedPass = PreparePass(prepared, static_cast<size_t>(pass), false);
+    PreparedMaterial::Pass* preparedPass =
+        PreparePass(prepared, static_cast<size_t>(pass), /*skinned=*/false);
     if (!preparedPass) return;
-    UploadValues(*preparedPass, nullptr);
+
+    UploadValues(*preparedPass, /*block=*/nullptr);
     if (source) BindTexture(*preparedPass, material.MainTextureName(), source);
+
     RenderState state = preparedPass->state;
-    if (plainState)
+    if (!usesDepth)
         state = {.cull = 0,
                  .depthWrite = false,
                  .depthTest = 0,
@@ -44,27 +49,30 @@ void BindTarget(const RenderTexture& target, bool depth, int layer) {
     gpu.unresolved = gpu.staleMips = true;
     gpuState.BindFramebuffer(depth ? gpu.framebuffer : gpu.colourFramebuffer, target.Width(),
                              target.Height());
+
+    // A texture array shares one framebuffer for all layers. Attach the layer to draw into.
     if (target.Description().layers == 1) return;
     const bool depthOnly = target.Format() == TextureFormat::Depth;
     gl.FramebufferTextureLayer(GL_FRAMEBUFFER, depthOnly ? GL_DEPTH_ATTACHMENT : GL_COLOR_ATTACHMENT0,
-                               gpu.name, 0, layer);
+                               gpu.name, /*mip=*/0, layer);
 }
 
 void BindTarget(const RenderTexture& target, const RenderTexture& depth) {
-    BindTarget(target, true);
+    BindTarget(target, /*depth=*/true);
     gl.FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D,
-                            GpuTexture::Prepare(depth.Depth().Get()).name, 0);
+                            GpuTexture::Prepare(depth.Depth().Get()).name, /*mip=*/0);
 }
 
 void ClearTarget(const RenderTexture& target, bool colour, bool depth, Colour value, int layer) {
-    BindTarget(target, true, layer);
-    depth = depth && (target.Description().depthBits > 0 || target.Format() == TextureFormat::Depth);
-    colour = colour && target.Format() != TextureFormat::Depth;
-    RenderState state;
-    gpuState.Set(state);
-    if (colour) gl.ClearBufferfv(GL_COLOR, 0, &value.r);
-    const float far = 1;
-    if (depth) gl.ClearBufferfv(GL_DEPTH, 0, &far);
+    BindTarget(target, /*depth=*/true, layer);
+    const bool isDepthTexture = target.Format() == TextureFormat::Depth;
+    const bool hasDepth = isDepthTexture || target.Description().depthBits > 0;
+
+    // OpenGL clears only what the current state allows to write. By default, that is everything.
+    gpuState.Set(RenderState());
+    if (colour && !isDepthTexture) gl.ClearBufferfv(GL_COLOR, 0, &value.r);
+    const float farthest = 1;
+    if (depth && hasDepth) gl.ClearBufferfv(GL_DEPTH, 0, &farthest);
 }
 
 const Material& BlitMaterial() {
@@ -74,6 +82,7 @@ const Material& BlitMaterial() {
 
 namespace {
 
+/// Returns a new material that smooths edges. `keyword`: the variant of its shader.
 Material* MakeAntiAliasing(const char* keyword) {
     auto* material = new Material(Shader::Find("Smooth"), "Smooth");
     material->EnableKeyword(keyword);
@@ -83,9 +92,9 @@ Material* MakeAntiAliasing(const char* keyword) {
 }  // namespace
 
 const Material& AntiAliasingMaterial(bool scaled) {
-    static const Material &plain = *new Material(Shader::Find("Smooth"), "Smooth"),
-                          &scales = *MakeAntiAliasing("_SCALED");
-    return scaled ? scales : plain;
+    static const Material& forSameSize = *new Material(Shader::Find("Smooth"), "Smooth");
+    static const Material& forScaling = *MakeAntiAliasing("_SCALED");
+    return scaled ? forScaling : forSameSize;
 }
 
 const Material& DeferredLightMaterial() {
@@ -98,41 +107,47 @@ void DrawFullScreen(const Texture* source, const RenderTexture& target, const Ma
     // Prepare the source before binding the target, because resolving the source's samples may bind other
     // framebuffers.
     GpuTexture::Prepare(source);
-    BindTarget(target, false);
+    BindTarget(target, /*depth=*/false);
     if (part)
         gpuState.SetViewport(static_cast<int>(part->x), static_cast<int>(part->y),
                              static_cast<int>(part->width), static_cast<int>(part->height));
-    DrawFullScreenTriangle(material, pass, source, true);
+    DrawFullScreenTriangle(material, pass, source, /*usesDepth=*/false);
 }
 
 void DrawWorldAndUi(const Texture* world, const Asset<RenderTexture>& front, const RenderTexture& target) {
-    static Material& join = *MakeAntiAliasing("_JOIN");
-    static const PropertyName place("_FrontTex");
-    join.SetTexture(place, front);
-    DrawFullScreen(world, target, join);
+    static Material& material = *MakeAntiAliasing("_JOIN");
+    static const PropertyName FrontTexture("_FrontTex");
+    material.SetTexture(FrontTexture, front);
+    DrawFullScreen(world, target, material);
 }
 
 void DrawBackground(const Material& material, const Texture* source) {
-    DrawFullScreenTriangle(material, 0, source, false);
+    DrawFullScreenTriangle(material, /*pass=*/0, source, /*usesDepth=*/true);
 }
 
 void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass) {
     PreparedMaterial& prepared = PreparedMaterial::Prepare(material, NextFrameNumber());
-    PreparedMaterial::Pass* preparedPass = PreparePass(prepared, static_cast<size_t>(pass), false);
+    PreparedMaterial::Pass* preparedPass =
+        PreparePass(prepared, static_cast<size_t>(pass), /*skinned=*/false);
     const GpuMesh& gpu = GpuMesh::Prepare(mesh);
-    if (!preparedPass || subMesh >= gpu.parts.size() || gpu.parts[subMesh].highest >= mesh.VertexCount())
-        return;
+    if (!preparedPass || subMesh >= gpu.parts.size()) return;
+    const GpuMesh::Part& part = gpu.parts[subMesh];
+    const bool hasMissingVertices = part.highest >= mesh.VertexCount();
+    if (hasMissingVertices) return;
+
+    // Upload the mesh's place as the only instance.
     static FrameData& data = *new FrameData;
     data.Clear();
     InstanceData instance{};
     WriteRows(place, instance.world);
-    data.AddInstance(instance, 0);
+    data.AddInstance(instance, /*lamps=*/0);
     data.Upload();
-    UploadValues(*preparedPass, nullptr);
+
+    UploadValues(*preparedPass, /*block=*/nullptr);
     gpuState.Set(preparedPass->state);
     gpuState.BindVertexArray(gpu.vertexArray);
     gl.BindVertexBuffer(InstanceBinding, data.InstanceBuffer(), 0, sizeof(InstanceData));
-    const GpuMesh::Part& part = gpu.parts[subMesh];
+    // OpenGL takes the offset in the index buffer as a pointer.
     gl.DrawElements(part.mode, static_cast<GLsizei>(part.all.count),
                     gpu.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
                     reinterpret_cast<const void*>(static_cast<uintptr_t>(part.all.first)));
@@ -145,13 +160,15 @@ uint64_t NextFrameNumber() {
 
 void DrawTexture(const Asset<Texture>& source, const Asset<RenderTexture>& target) {
     const Asset<RenderTexture>& destination = target ? target : Screen();
-    if (destination && gl.DrawArrays) DrawFullScreen(source.Get(), *destination, BlitMaterial());
+    const bool hasGpuContext = gl.DrawArrays != nullptr;
+    if (destination && hasGpuContext) DrawFullScreen(source.Get(), *destination, BlitMaterial());
 }
 
 void DrawTexture(const Asset<Texture>& source, const Asset<RenderTexture>& target, Material& material,
                  int pass) {
     const Asset<RenderTexture>& destination = target ? target : Screen();
-    if (destination && gl.DrawArrays) DrawFullScreen(source.Get(), *destination, material, pass);
+    const bool hasGpuContext = gl.DrawArrays != nullptr;
+    if (destination && hasGpuContext) DrawFullScreen(source.Get(), *destination, material, pass);
 }
 
 }  // namespace engine

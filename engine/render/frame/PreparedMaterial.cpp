@@ -15,6 +15,8 @@ namespace {
 using Kind = ShaderValues::Kind;
 using Pass = PreparedMaterial::Pass;
 
+/// Returns the number of a state, which the shader's file gives directly or as the name of a material's
+/// value.
 float Evaluate(const Material& material, const StateValue& value) {
     return value.name.Id() == 0 ? value.number : material.FloatOrDefault(value.name);
 }
@@ -30,6 +32,12 @@ RenderState StateOf(const Material& material, const ShaderPass& pass) {
             .blendDestination = number(pass.destination)};
 }
 
+/// Returns true if a pass with this state draws opaque surfaces: it writes and tests depth, and doesn't
+/// blend.
+bool IsOpaque(const RenderState& state) {
+    return state.depthWrite && state.depthTest == 4 && state.blendSource == 1 && state.blendDestination == 0;
+}
+
 void BindTexture(const Program::Uniform& uniform, const Texture* texture) {
     const GpuTexture& gpu = GpuTexture::Prepare(texture);
     gpuState.BindTexture(uniform.unit, gpu.target, gpu.name);
@@ -38,13 +46,14 @@ void BindTexture(const Program::Uniform& uniform, const Texture* texture) {
 /// Returns true if the numbers differ from the uniform's current ones, and remembers them.
 template <size_t Width>
 bool StoreIfChanged(const Program::Uniform& uniform, const float* numbers, GLsizei count) {
-    constexpr size_t One = Width * sizeof(float);
-    const size_t bytes = static_cast<size_t>(count) * One;
-    float* given = uniform.uploaded.data();
+    constexpr size_t ElementSize = Width * sizeof(float);
+    const size_t bytes = static_cast<size_t>(count) * ElementSize;
+    float* uploaded = uniform.uploaded.data();
     // The first comparison has a fixed size, so it needs no function call.
-    if (std::memcmp(given, numbers, One) == 0 && (count == 1 || std::memcmp(given, numbers, bytes) == 0))
+    if (std::memcmp(uploaded, numbers, ElementSize) == 0 &&
+        (count == 1 || std::memcmp(uploaded, numbers, bytes) == 0))
         return false;
-    std::memcpy(given, numbers, bytes);
+    std::memcpy(uploaded, numbers, bytes);
     return true;
 }
 
@@ -56,11 +65,17 @@ void UploadVector4s(const Program::Uniform& uniform, const float* numbers, GLsiz
     if (StoreIfChanged<4>(uniform, numbers, count)) gl.Uniform4fv(uniform.location, count, numbers);
 }
 
+/// Returns a number of a value as a float. Integers are stored as the bits of a float.
+float ToFloat(const float* number, Kind kind) {
+    return kind == Kind::Integer ? static_cast<float>(std::bit_cast<int32_t>(*number)) : *number;
+}
+
+/// Uploads a value to a uniform with two, three or four components.
 void UploadVectors(const Program::Uniform& uniform, const float* numbers, GLsizei count, Kind kind) {
     float wide[4];
     if (kind == Kind::Float || kind == Kind::Integer) {
         // If a vector gets a single number, this becomes the first component. The others are 0.
-        wide[0] = kind == Kind::Integer ? static_cast<float>(std::bit_cast<int32_t>(*numbers)) : *numbers;
+        wide[0] = ToFloat(numbers, kind);
         wide[1] = wide[2] = wide[3] = 0;
         numbers = wide;
         count = 1;
@@ -78,21 +93,21 @@ void UploadVectors(const Program::Uniform& uniform, const float* numbers, GLsize
     }
 }
 
+/// Uploads a value, and converts it to the uniform's type if necessary.
 void UploadNumbers(const Program::Uniform& uniform, const ShaderValues& values,
                    const ShaderValues::Entry& entry) {
     const float* numbers = values.Numbers(entry);
     const auto count =
         static_cast<GLsizei>(std::min<uint32_t>(entry.count, static_cast<uint32_t>(uniform.count)));
     switch (uniform.type) {
-        case GL_FLOAT: {
-            const float converted =
-                entry.kind == Kind::Integer ? static_cast<float>(std::bit_cast<int32_t>(*numbers)) : *numbers;
-            if (entry.kind == Kind::Float)
+        case GL_FLOAT:
+            if (entry.kind == Kind::Float) {
                 UploadFloats(uniform, numbers, count);
-            else
+            } else {
+                const float converted = ToFloat(numbers, entry.kind);
                 UploadFloats(uniform, &converted, 1);
+            }
             break;
-        }
         case GL_INT:
         case GL_BOOL: {
             const int32_t converted = entry.kind == Kind::Integer ? std::bit_cast<int32_t>(*numbers)
@@ -111,9 +126,11 @@ void UploadNumbers(const Program::Uniform& uniform, const ShaderValues& values,
 
 void UploadValue(const Program::Uniform& uniform, const ShaderValues& values,
                  const ShaderValues::Entry& entry) {
-    const bool texture = entry.kind == Kind::Texture;
-    if (texture != (uniform.unit >= 0)) return;
-    if (texture)
+    const bool isTexture = entry.kind == Kind::Texture;
+    const bool needsTexture = uniform.unit >= 0;
+    if (isTexture != needsTexture) return;
+
+    if (isTexture)
         BindTexture(uniform, values.TextureOf(entry).Get());
     else
         UploadNumbers(uniform, values, entry);
@@ -141,11 +158,14 @@ void UploadZero(const Program::Uniform& uniform) {
     }
 }
 
+/// Returns true if the value needs no conversion for the uniform.
 bool FitsAsItIs(const Program::Uniform& uniform, Kind kind) {
     return (uniform.type == GL_FLOAT && kind == Kind::Float) ||
            (uniform.type == GL_FLOAT_VEC4 && kind == Kind::Vector);
 }
 
+/// Finds out where a uniform gets its value: from the material, else from the globals, else from the shader's
+/// defaults.
 Pass::Source FindSource(const Material& material, const Shader& shader, const Program::Uniform& uniform) {
     const std::pair<Pass::From, const ShaderValues*> places[] = {{Pass::From::Material, &material},
                                                                  {Pass::From::Global, &ShaderGlobals()},
@@ -153,17 +173,21 @@ Pass::Source FindSource(const Material& material, const Shader& shader, const Pr
     for (const auto& [from, values] : places) {
         const ShaderValues::Entry* entry = values->Find(uniform.name);
         if (!entry) continue;
-        return {from, static_cast<uint32_t>(entry - values->Entries().data()),
-                FitsAsItIs(uniform, entry->kind) ? values->Numbers(*entry) : nullptr,
-                std::min(static_cast<int>(entry->count), uniform.count)};
+        return {.from = from,
+                .entry = static_cast<uint32_t>(entry - values->Entries().data()),
+                .plain = FitsAsItIs(uniform, entry->kind) ? values->Numbers(*entry) : nullptr,
+                .count = std::min(static_cast<int>(entry->count), uniform.count)};
     }
-    return {Pass::From::Nowhere, 0, nullptr, 0};
+    return {.from = Pass::From::Nowhere, .entry = 0, .plain = nullptr, .count = 0};
 }
 
-void FindSources(const Material& material, const Shader& shader, Pass& preparedPass) {
-    if (preparedPass.materialLayout == material.LayoutVersion() &&
-        preparedPass.globalLayout == ShaderGlobals().LayoutVersion())
-        return;
+/// Finds the sources of all uniforms again, if values were added to or removed from the material or the
+/// globals.
+void UpdateSources(const Material& material, const Shader& shader, Pass& preparedPass) {
+    const bool areUpToDate = preparedPass.materialLayout == material.LayoutVersion() &&
+                             preparedPass.globalLayout == ShaderGlobals().LayoutVersion();
+    if (areUpToDate) return;
+
     preparedPass.materialLayout = material.LayoutVersion();
     preparedPass.globalLayout = ShaderGlobals().LayoutVersion();
     preparedPass.sources.clear();
@@ -171,116 +195,146 @@ void FindSources(const Material& material, const Shader& shader, Pass& preparedP
         preparedPass.sources.push_back(FindSource(material, shader, uniform));
 }
 
+/// Uploads a uniform's value from its source.
+void UploadFromSource(const Program::Uniform& uniform, const Pass::Source& source, const Material& material,
+                      const Shader& shader) {
+    switch (source.from) {
+        case Pass::From::Material:
+            UploadValue(uniform, material, material.Entries()[source.entry]);
+            break;
+        case Pass::From::Global:
+            UploadValue(uniform, ShaderGlobals(), ShaderGlobals().Entries()[source.entry]);
+            break;
+        case Pass::From::Default:
+            UploadValue(uniform, shader.Defaults(), shader.Defaults().Entries()[source.entry]);
+            break;
+        case Pass::From::Nowhere:
+            if (uniform.unit >= 0)
+                BindTexture(uniform, /*texture=*/nullptr);
+            else
+                UploadZero(uniform);
+            break;
+    }
+}
+
 }  // namespace
 
 Material::Memory::~Memory() {
+    // DrawWorld may keep the PreparedMaterial a little longer than the material exists.
     if (prepared) prepared->material = nullptr;
 }
 
 const std::shared_ptr<PreparedMaterial>& PreparedMaterial::GetOrCreate(const Material& material) {
-    std::shared_ptr<PreparedMaterial>& memory = material.m_memory.prepared;
-    if (!memory) {
+    std::shared_ptr<PreparedMaterial>& prepared = material.m_memory.prepared;
+    if (!prepared) {
         static uint32_t count = 0;
-        memory = std::make_shared<PreparedMaterial>();
-        memory->number = ++count;
-        memory->material = &material;
+        prepared = std::make_shared<PreparedMaterial>();
+        prepared->number = ++count;
+        prepared->material = &material;
     }
-    return memory;
+    return prepared;
 }
 
 PreparedMaterial& PreparedMaterial::PrepareAnew(const Material& material, uint64_t frame) {
-    PreparedMaterial& preparedMaterial = *GetOrCreate(material);
-    preparedMaterial.frame = frame;
-    const Shader* shader = material.Shader().Get();
-    if (shader != preparedMaterial.shader || preparedMaterial.keywordVersion != material.m_keywordVersion ||
-        preparedMaterial.usesShadowless != shadowless ||
-        preparedMaterial.allowsDeferred != Limits().deferredShading) {
-        preparedMaterial.usesShadowless = shadowless;
-        preparedMaterial.allowsDeferred = Limits().deferredShading;
-        preparedMaterial.shader = shader;
-        preparedMaterial.keywordVersion = material.m_keywordVersion;
-        preparedMaterial.passes.clear();
-        preparedMaterial.version = UINT32_MAX;
-        if (shader) {
-            preparedMaterial.keywords = shader->Source().KeywordBits(material, shadowless);
-            preparedMaterial.passes.resize(shader->Source().passes.size());
-            preparedMaterial.shadowPass = shader->FindPass("Shadow");
-            preparedMaterial.surfacePass = shader->FindPass("Surface");
-            preparedMaterial.depthPass = shader->FindPass("Depth");
-        }
-    }
-    preparedMaterial.queue = material.RenderQueue();
-    if (preparedMaterial.version == material.Version()) return preparedMaterial;
-    preparedMaterial.version = material.Version();
-    for (size_t pass = 0; pass < preparedMaterial.passes.size(); ++pass) {
-        const RenderState state = StateOf(material, shader->Source().passes[pass]);
-        for (Pass& preparedPass : preparedMaterial.passes[pass]) {
-            preparedPass.preparedMaterial = &preparedMaterial;
+    PreparedMaterial& prepared = *GetOrCreate(material);
+    prepared.frame = frame;
+    const bool hasCurrentPasses =
+        prepared.shader == material.Shader().Get() && prepared.keywordVersion == material.m_keywordVersion &&
+        prepared.usesShadowless == shadowless && prepared.allowsDeferred == Limits().deferredShading;
+    if (!hasCurrentPasses) prepared.CreatePasses();
+    prepared.queue = material.RenderQueue();
+    if (prepared.version != material.Version()) prepared.UpdateStates();
+    return prepared;
+}
+
+void PreparedMaterial::CreatePasses() {
+    // Remember what the passes depend on. PrepareAnew() creates them again when one of these values changes.
+    usesShadowless = shadowless;
+    allowsDeferred = Limits().deferredShading;
+    shader = material->Shader().Get();
+    keywordVersion = material->m_keywordVersion;
+    passes.clear();
+    version = UINT32_MAX;  // so that PrepareAnew() calls UpdateStates()
+    if (!shader) return;
+
+    keywords = shader->Source().KeywordBits(*material, shadowless);
+    passes.resize(shader->Source().passes.size());
+    shadowPass = shader->FindPass("Shadow");
+    surfacePass = shader->FindPass("Surface");
+    depthPass = shader->FindPass("Depth");
+}
+
+void PreparedMaterial::UpdateStates() {
+    version = material->Version();
+    for (size_t pass = 0; pass < passes.size(); ++pass) {
+        const RenderState state = StateOf(*material, shader->Source().passes[pass]);
+        for (Pass& preparedPass : passes[pass]) {
+            preparedPass.preparedMaterial = this;
             preparedPass.state = state;
         }
     }
-    const auto covers = [](const RenderState& state) {
-        return state.depthWrite && state.depthTest == 4 && state.blendSource == 1 &&
-               state.blendDestination == 0;
-    };
-    preparedMaterial.isDeferred = Limits().deferredShading && preparedMaterial.surfacePass >= 0 &&
-                                  covers(preparedMaterial.passes[0][0].state) && CanBeDeferred(material);
-    return preparedMaterial;
+    // Deferred shading needs a pass that writes the G-buffer, an opaque surface, and values for which the
+    // G-buffer has room.
+    isDeferred = Limits().deferredShading && surfacePass >= 0 && IsOpaque(passes[0][0].state) &&
+                 CanBeDeferred(*material);
 }
 
 bool CanBeDeferred(const ShaderValues& values) {
+    // The G-buffer has no room for emitted light, for colours above 1, and for surfaces that are both
+    // metallic and soft.
     static const PropertyName Emission("_Emission"), Tint("_Color"), Soft("_Soft"), Metallic("_Metallic");
-    bool soft = false, metallic = false;
+    bool isSoft = false, isMetallic = false;
     for (const ShaderValues::Entry& entry : values.Entries()) {
         if (entry.kind == Kind::Texture || entry.count == 0) continue;
         const float* n = values.Numbers(entry);
         if (entry.kind == Kind::Vector) {
-            const float most = std::max({n[0], n[1], n[2]});
-            if ((entry.name == Emission && most * n[3] > 0) || (entry.name == Tint && most > 1)) return false;
+            const float brightest = std::max({n[0], n[1], n[2]});
+            // The fourth number is the strength of the emitted light.
+            const bool emitsLight = entry.name == Emission && brightest * n[3] > 0;
+            const bool isTooBright = entry.name == Tint && brightest > 1;
+            if (emitsLight || isTooBright) return false;
         } else if (entry.kind == Kind::Float && *n > 0) {
-            soft |= entry.name == Soft;
-            metallic |= entry.name == Metallic;
+            isSoft |= entry.name == Soft;
+            isMetallic |= entry.name == Metallic;
         }
     }
-    return !soft || !metallic;
+    return !isSoft || !isMetallic;
 }
 
 void CompilePass(const PreparedMaterial& preparedMaterial, size_t pass, bool skinned, Pass& preparedPass) {
-    preparedPass.program = preparedMaterial.shader->Source().ProgramFor(
-        pass, preparedMaterial.keywords | (skinned ? SkinnedKeyword : 0));
+    const uint32_t keywords = preparedMaterial.keywords | (skinned ? SkinnedKeyword : 0);
+    preparedPass.program = preparedMaterial.shader->Source().ProgramFor(pass, keywords);
     preparedPass.compiled = true;
 }
 
 void UploadValues(Pass& preparedPass, const ShaderValues* block, const Pass* before) {
     const Material& material = *preparedPass.preparedMaterial->material;
     const Shader& shader = *preparedPass.preparedMaterial->shader;
-    FindSources(material, shader, preparedPass);
+    UpdateSources(material, shader, preparedPass);
     gpuState.UseProgram(preparedPass.program->name);
+
     for (size_t i = 0; i < preparedPass.sources.size(); ++i) {
         const Program::Uniform& uniform = preparedPass.program->uniforms[i];
-        const Pass::Source& source = preparedPass.sources[i];
-        const ShaderValues::Entry* over = block ? block->Find(uniform.name) : nullptr;
-        if (before && !over && source.from != Pass::From::Material && before->sources[i].from == source.from)
-            continue;
-        if (!over && source.plain) {
-            if (uniform.type == GL_FLOAT)
-                UploadFloats(uniform, source.plain, source.count);
-            else
-                UploadVector4s(uniform, source.plain, source.count);
+        // The values of the object's property block replace all others.
+        const ShaderValues::Entry* blockEntry = block ? block->Find(uniform.name) : nullptr;
+        if (blockEntry) {
+            UploadValue(uniform, *block, *blockEntry);
             continue;
         }
-        if (over)
-            UploadValue(uniform, *block, *over);
-        else if (source.from == Pass::From::Material)
-            UploadValue(uniform, material, material.Entries()[source.entry]);
-        else if (source.from == Pass::From::Global)
-            UploadValue(uniform, ShaderGlobals(), ShaderGlobals().Entries()[source.entry]);
-        else if (source.from == Pass::From::Default)
-            UploadValue(uniform, shader.Defaults(), shader.Defaults().Entries()[source.entry]);
-        else if (uniform.unit >= 0)
-            BindTexture(uniform, nullptr);
+
+        // If the previous pass took the value from the globals or the defaults too, the program still has it.
+        const Pass::Source& source = preparedPass.sources[i];
+        const bool isUploaded =
+            before && source.from != Pass::From::Material && before->sources[i].from == source.from;
+        if (isUploaded) continue;
+
+        // If the value needs no conversion, `plain` points to its numbers.
+        if (!source.plain)
+            UploadFromSource(uniform, source, material, shader);
+        else if (uniform.type == GL_FLOAT)
+            UploadFloats(uniform, source.plain, source.count);
         else
-            UploadZero(uniform);
+            UploadVector4s(uniform, source.plain, source.count);
     }
 }
 

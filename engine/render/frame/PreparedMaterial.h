@@ -98,6 +98,10 @@ struct PreparedMaterial {
 
 private:
     static PreparedMaterial& PrepareAnew(const Material& material, uint64_t frame);
+    /// Creates `passes` for the material's present shader and keywords. Their programs are compiled later.
+    void CreatePasses();
+    /// Reads the passes' render states from the material's values.
+    void UpdateStates();
 };
 
 /// Returns true if a material with these values can use deferred shading. It can't if it emits light, has a

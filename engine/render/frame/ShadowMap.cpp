@@ -19,13 +19,15 @@ namespace {
 constexpr float CasterDistance = 80;
 /// Share of the shadow distance that the near part of the shadow map covers. Shadows there, such as those of
 /// faces and hands, have five times the detail of distant ones.
-constexpr float NearPart = 0.2f;
+constexpr float NearDistanceShare = 0.2f;
 /// Factor by which the far part of the shadow map reaches beyond the shadow distance, because the corners of
 /// the camera's view are farther away than its centre.
-constexpr float FarReach = 1.2f;
+constexpr float FarDistanceFactor = 1.2f;
 /// Metres that the camera can move before the far part of the shadow map is drawn again.
 constexpr float FarMargin = 1;
 
+/// Returns the projection of a view without perspective. `radius`: half its width and height. `depth`: the
+/// distance between its near and its far plane.
 Matrix SunProjection(float radius, float depth) {
     Matrix m;
     m.m[0] = m.m[5] = 1 / radius;
@@ -34,28 +36,38 @@ Matrix SunProjection(float radius, float depth) {
     return m;
 }
 
+struct ViewSphere {
+    Vector3 centre;
+    float radius;
+};
+
 /// Calculates a sphere around what the camera sees up to `distance`. Its size stays the same when the camera
 /// turns, so that the edges of shadows don't flicker.
-void CalculateViewSphere(const View& camera, float distance, Vector3& centre, float& radius) {
+ViewSphere CalculateViewSphere(const View& camera, float distance) {
+    // At a distance of 1, the view reaches `wide` to the side and `high` upwards. `spread` is the squared
+    // distance from its centre to a corner there.
     const float wide = 1 / camera.projection.m[0], high = 1 / camera.projection.m[5];
     const float spread = wide * wide + high * high;
     const float near = camera.nearPlane;
     // Put the centre at the same distance from the near and the far corners of the view, but no farther ahead
     // than the far corners.
     const float ahead = std::min((near + distance) * 0.5f * (1 + spread), distance);
-    radius = std::sqrt((distance - ahead) * (distance - ahead) + spread * distance * distance);
+    const float radius = std::sqrt((distance - ahead) * (distance - ahead) + spread * distance * distance);
     const Vector3 forward{camera.view.m[2], camera.view.m[6], camera.view.m[10]};
-    centre = camera.position + forward * ahead;
+    return {camera.position + forward * ahead, radius};
 }
 
 }  // namespace
 
 void ShadowMap::MakeTexture(int size) {
     m_size = size;
-    m_far = {};
+    m_far = {};  // so that the far part is drawn into the new texture
     m_texture = Asset<RenderTexture>::Make(
         TextureDescription{.width = size, .height = size, .format = TextureFormat::Depth, .layers = Parts},
         "Shadow");
+
+    // Shaders don't read depths from this texture, but the results of comparisons with their own depths,
+    // blended between neighbouring pixels.
     const GpuTexture& gpu = GpuTexture::Prepare(m_texture.Get());
     gpuState.BindForUpdate(gpu.target, gpu.name);
     gl.TexParameteri(gpu.target, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
@@ -65,20 +77,23 @@ void ShadowMap::MakeTexture(int size) {
 }
 
 size_t ShadowMap::PlaceSunViews(const View& camera, const Lighting& lighting, float distance, int size) {
-    m_strength = 0;
+    m_strength = 0;  // no shadows, unless there is a sun that casts them
     if (m_size != size) MakeTexture(size);
     const Light* sun = lighting.sun;
     if (!sun || !sun->shadows || sun->shadowStrength <= 0 || distance <= 0) return 0;
     m_strength = sun->shadowStrength;
+
     distance = std::min(distance, camera.farPlane);
     const Quaternion rotation = sun->Transform().Rotation();
-    Vector3 centre;
-    float radius = 0;
-    CalculateViewSphere(camera, distance * NearPart, centre, radius);
-    PlacePart(0, rotation, centre, radius);
+    const ViewSphere near = CalculateViewSphere(camera, distance * NearDistanceShare);
+    PlacePart(0, rotation, near.centre, near.radius);
 
-    const Far far{camera.position, rotation, distance * FarReach, camera.casters};
-    if (--m_framesLeft > 0 && far.IsLike(m_far)) return 1;
+    // Keep the far part for some frames if little has changed.
+    const Far far{camera.position, rotation, distance * FarDistanceFactor, camera.casters};
+    --m_framesLeft;
+    const bool isFarPartValid = m_framesLeft > 0 && far.IsLike(m_far);
+    if (isFarPartValid) return 1;  // only the near part has to be drawn
+
     m_far = far;
     m_framesLeft = Limits().farShadowFrames;
     // Put the camera at the centre, so that the far part stays valid when the camera turns.
@@ -102,6 +117,7 @@ void ShadowMap::PlacePart(size_t part, const Quaternion& rotation, Vector3 centr
     view.view = Matrix::Compose(view.position, rotation, Vector3::One()).Inverse();
     view.projection = SunProjection(radius, 2 * radius + CasterDistance);
     view.width = view.height = m_size;
+
     Matrix toTexture;  // from -1..1 to 0..1
     toTexture.m[0] = toTexture.m[5] = toTexture.m[10] = 0.5f;
     toTexture.m[12] = toTexture.m[13] = toTexture.m[14] = 0.5f;
@@ -112,8 +128,8 @@ void ShadowMap::Draw(size_t parts, const VisibleSet& visible, const FrameData& d
     for (size_t part = 0; part < parts; ++part) {
         // Each part of the shadow map has its own texture layer, because software renderers take long to
         // clear only a region of a texture.
-        ClearTarget(*m_texture, false, true, {}, static_cast<int>(part));
-        UploadViewData(MakeViewData(m_parts[part].view, {}));
+        ClearTarget(*m_texture, /*colour=*/false, /*depth=*/true, {}, static_cast<int>(part));
+        UploadViewData(MakeViewData(m_parts[part].view, /*lighting=*/{}));
         visible.List(part + 1).DrawShadow(visible.Items(), data);
     }
 }
@@ -130,22 +146,26 @@ void ShadowMap::FillViewData(ViewData& data) const {
         const float* m = m_parts[part].matrix.m;
         float scales[3];
         for (size_t i = 0; i < 3; ++i) {
+            // Split each row of the matrix into a direction and its length.
             const Vector3 row{m[i], m[4 + i], m[8 + i]};
             scales[i] = std::max(row.Length(), 1e-9f);
             const Vector3 axis = row / scales[i];
             data.sunAxes[i] = {axis.x, axis.y, axis.z, 0};
         }
+        // The fourth number is the size of a texel in metres.
         data.shadowScales[part] = {scales[0], scales[1], scales[2], texel / scales[1]};
         data.shadowPlaces[part] = {m[12], m[13], m[14], 0};
     }
+    // Directions and colours don't need a fourth number, so these hold how dark the shadows are and where
+    // they end.
     data.sunDirection.w = m_strength;
     data.sunColour.w = m_far.distance;
 }
 
 void UploadViewData(const ViewData& data) {
     static uint32_t buffer = 0;
-    static size_t room = 0;
-    FillBuffer(GL_UNIFORM_BUFFER, buffer, room, &data, sizeof data);
+    static size_t size = 0;
+    FillBuffer(GL_UNIFORM_BUFFER, buffer, size, &data, sizeof data);
     gl.BindBufferBase(GL_UNIFORM_BUFFER, CameraBlockPlace, buffer);
 }
 

@@ -25,6 +25,7 @@ public:
 private:
     struct Part {
         View view;
+        /// Converts positions in the world to coordinates in the shadow map, from 0 to 1.
         Matrix matrix;
     };
     void MakeTexture(int size);
@@ -42,7 +43,9 @@ private:
 
     Asset<RenderTexture> m_texture;
     Part m_parts[Parts];
+    /// How dark the shadows are; 0 if there are none.
     float m_strength = 0;
+    /// Width and height of the texture in pixels.
     int m_size = 0;
     /// `m_far`: the values for which the far part was last drawn. `m_framesLeft`: number of frames until the
     /// far part is drawn again even if these values stay the same.

@@ -13,6 +13,7 @@ namespace {
 struct Pooled {
     Asset<RenderTexture> texture;
     bool free;
+    /// Number of frames since the texture was released.
     int idleFrames;
 };
 
@@ -21,6 +22,7 @@ std::vector<Pooled>& Pool() {
     return pool;
 }
 
+/// The set of the innermost TemporaryTextures::Scope.
 TemporaryTextures* g_current = nullptr;
 
 }  // namespace
@@ -28,8 +30,8 @@ TemporaryTextures* g_current = nullptr;
 // --- The pool
 
 Asset<RenderTexture> RenderTexture::GetTemporary(const TextureDescription& description) {
-    const auto found = std::ranges::find_if(Pool(), [&](const Pooled& p) {
-        return p.free && p.texture && p.texture->Description() == description;
+    const auto found = std::ranges::find_if(Pool(), [&](const Pooled& pooled) {
+        return pooled.free && pooled.texture && pooled.texture->Description() == description;
     });
     Asset<RenderTexture> texture;
     if (found != Pool().end()) {
@@ -37,12 +39,17 @@ Asset<RenderTexture> RenderTexture::GetTemporary(const TextureDescription& descr
         texture = found->texture;
     } else {
         texture = Asset<RenderTexture>::Make(description, "Temporary");
-        Pool().push_back({texture, false, 0});
+        Pool().push_back({.texture = texture, .free = false, .idleFrames = 0});
     }
+
+    // The previous user may have changed these settings and the pixels.
     texture->filter = TextureFilter::Bilinear;
     texture->wrap = TextureWrap::Clamp;
-    if (gl.Clear && description.format != TextureFormat::Numbers)
-        ClearTarget(*texture, true, true, Colour::Clear());
+    const bool hasGpuContext = gl.Clear != nullptr;
+    // ClearTarget() can only clear colours, not integers.
+    const bool canBeCleared = description.format != TextureFormat::Numbers;
+    if (hasGpuContext && canBeCleared)
+        ClearTarget(*texture, /*colour=*/true, /*depth=*/true, Colour::Clear());
     return texture;
 }
 
@@ -54,14 +61,19 @@ void RenderTexture::ReleaseTemporary(const Asset<RenderTexture>& texture) {
 }
 
 void FreeIdleTextures() {
-    std::erase_if(Pool(), [](Pooled& pooled) { return pooled.free && ++pooled.idleFrames > 30; });
+    constexpr int MostIdleFrames = 30;
+    for (Pooled& pooled : Pool()) {
+        if (pooled.free) ++pooled.idleFrames;
+    }
+    std::erase_if(Pool(),
+                  [](const Pooled& pooled) { return pooled.free && pooled.idleFrames > MostIdleFrames; });
 }
 
 // --- Textures by name
 
 TemporaryTextures& TemporaryTextures::Current() {
-    static TemporaryTextures& between = *new TemporaryTextures;
-    return g_current ? *g_current : between;
+    static TemporaryTextures& betweenFrames = *new TemporaryTextures;
+    return g_current ? *g_current : betweenFrames;
 }
 
 void TemporaryTextures::Request(PropertyName name, const TextureDescription& description,
@@ -76,6 +88,7 @@ void TemporaryTextures::Request(PropertyName name, const TextureDescription& des
 void TemporaryTextures::Release(PropertyName name) {
     const auto found = std::ranges::find(m_held, name, &std::pair<PropertyName, Asset<RenderTexture>>::first);
     if (found == m_held.end()) return;
+    // Another texture may have become the global value since Request().
     if (ShaderGlobals().GetTexture(name) == found->second) ShaderGlobals().SetTexture(name, nullptr);
     RenderTexture::ReleaseTemporary(found->second);
     m_held.erase(found);

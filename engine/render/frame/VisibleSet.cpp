@@ -11,6 +11,10 @@ namespace engine {
 
 namespace {
 
+// The bits of VisibleRenderer::views: the camera's view, and the sun's views for the near and the far part of
+// the shadow map.
+constexpr uint32_t CameraBit = 1, NearShadowBit = 2, FarShadowBit = 4;
+
 /// Returns the largest scale of the matrix's axes.
 float LargestScale(const Matrix& place) {
     float squared = 1e-12f;
@@ -22,13 +26,13 @@ float LargestScale(const Matrix& place) {
 /// Returns the camera's frustum, extended towards the sun to contain all objects that may cast shadows into
 /// the camera's view. `away` points away from the sun; its length is that of the longest possible shadow.
 Frustum ShadowCasterFrustum(const Frustum& picture, Vector3 away) {
-    constexpr float Beside = 0.25f;
-    Frustum reach = picture;
-    // `Beside` adds a margin, because shaders also sample the shadow map around each point.
-    for (Plane& plane : reach) plane.distance += std::max(0.0f, Dot(plane.normal, away)) + Beside;
+    // Add a margin in metres, because shaders also sample the shadow map around each point.
+    constexpr float Margin = 0.25f;
+    Frustum extended = picture;
+    for (Plane& plane : extended) plane.distance += std::max(0.0f, Dot(plane.normal, away)) + Margin;
     // Disable the far plane. It isn't needed, because shadows end before it.
-    reach.back() = {{}, 1};
-    return reach;
+    extended.back() = {{}, 1};
+    return extended;
 }
 
 }  // namespace
@@ -61,13 +65,16 @@ struct VisibleSet::SharedData {
     const PreparedMaterial::FramePasses& passes = prepared.framePasses[shared.Skinned() ? 1 : 0];
     if (passes.frame != m_frame) PreparePasses(prepared, shared.Skinned());
     if (!passes.picture) return;
+
     const auto number = static_cast<uint32_t>(m_items.size());
     // Set the members one by one: a whole DrawItem would be built elsewhere and then copied.
     DrawItem& item = m_items.emplace_back();
     item.pass = passes.picture;
     item.shadow = passes.shadow;
     item.block = shared.drawable.block;
-    item.surface = passes.surface && (!item.block || CanBeDeferred(*item.block)) ? passes.surface : nullptr;
+    // The values in a property block can rule out deferred shading.
+    const bool isDeferred = passes.surface && (!item.block || CanBeDeferred(*item.block));
+    item.surface = isDeferred ? passes.surface : nullptr;
     item.vertexArray = shared.vertexArray;
     item.instance = shared.instance;
     item.instances = 1;
@@ -78,28 +85,30 @@ struct VisibleSet::SharedData {
     item.mode = static_cast<uint8_t>(part.mode);
     item.wideIndices = shared.gpu.wideIndices;
     item.mirrored = shared.drawable.mirrored;
-    if (shared.views & 1) {
+
+    // Add the item to the list of each view that sees it.
+    if (shared.views & CameraBit) {
         m_lists[0].Add(
             DrawList::PictureKey(number, passes.pictureOrder, shared.distance, shared.vertexArray));
         if (passes.depth) AddDepthPrepass(shared, passes);
     }
     if (!passes.shadow) return;
-    const uint64_t place = DrawList::ShadowKey(number, passes.shadowOrder, shared.vertexArray);
-    if (shared.views & 2) m_lists[1].Add(place);
-    if (shared.views & 4) m_lists[2].Add(place);
+    const uint64_t key = DrawList::ShadowKey(number, passes.shadowOrder, shared.vertexArray);
+    if (shared.views & NearShadowBit) m_lists[1].Add(key);
+    if (shared.views & FarShadowBit) m_lists[2].Add(key);
 }
 
 /// Copies the last item, and makes the copy use the material's depth pass. The copy is sorted as if it were a
 /// little farther away, so it's drawn earlier: all meshes of a character write their depth before the first
 /// of them is drawn.
 void VisibleSet::AddDepthPrepass(const SharedData& shared, const PreparedMaterial::FramePasses& passes) {
-    constexpr float Behind = 0.3f;
+    constexpr float ExtraDistance = 0.3f;  // in metres
     const auto number = static_cast<uint32_t>(m_items.size());
     m_items.push_back(m_items.back());
     m_items.back().pass = passes.depth;
     // PictureKey() sorts the item itself at a distance of at least `Nearest`, even if its centre is behind
-    // the camera. Add `Behind` to that distance.
-    const float distance = std::max(shared.distance, DrawList::Nearest) + Behind;
+    // the camera. Add `ExtraDistance` to that distance.
+    const float distance = std::max(shared.distance, DrawList::Nearest) + ExtraDistance;
     m_lists[0].Add(DrawList::PictureKey(number, passes.pictureOrder, distance, shared.vertexArray));
 }
 
@@ -109,68 +118,95 @@ void VisibleSet::Find(std::span<const View* const> views, const Lighting& lighti
     m_items.clear();
     m_shadows.clear();
     for (DrawList& list : m_lists) list.Clear();
-    const DrawWorld& world = DrawWorld::Get();
+
     Frustum frustums[MostViews + 1];
     for (size_t i = 0; i < views.size(); ++i) {
         frustums[i] = ExtractFrustum(views[i]->projection * views[i]->view);
+        // In metres, at a distance of one metre.
         m_pixelSizes[i] = 2 / (views[i]->projection.m[5] * static_cast<float>(views[i]->height));
     }
-    const View& own = *views[0];
-    const Vector3 forward{own.view.m[2], own.view.m[6], own.view.m[10]};
-    const Plane front{forward, -Dot(own.position, forward)};
-    m_axes[0] = front;
-    for (size_t i = 0; i < 2; ++i) {
-        // Scale the plane's normal so that, for a point at the edge of the view, DistanceTo() returns the
-        // same as for `front`.
-        const float scale = own.projection.m[i * 5] / (1 + std::abs(own.projection.m[8 + i]));
-        const Vector3 side = Vector3{own.view.m[i], own.view.m[4 + i], own.view.m[8 + i]} * scale;
-        m_axes[i + 1] = {side, -Dot(own.position, side)};
-    }
+    const View& camera = *views[0];
+    SetAxes(camera);
+    const Plane& front = m_axes[0];
+
     // The near part of the shadow map is drawn anew in every frame, so it only needs objects that may cast
     // shadows into this frame. Find them with an additional frustum.
-    const uint32_t reach = views.size() > 1 ? 1u << views.size() : 0;
-    if (reach != 0) {
+    const bool hasShadows = views.size() > 1;
+    const uint32_t casterBit = hasShadows ? 1u << views.size() : 0;
+    if (hasShadows) {
         const View& sun = *views[1];
-        const Vector3 away{sun.view.m[2], sun.view.m[6], sun.view.m[10]};
-        frustums[views.size()] = ShadowCasterFrustum(frustums[0], away * (2 / sun.projection.m[10]));
+        const Vector3 awayFromSun{sun.view.m[2], sun.view.m[6], sun.view.m[10]};
+        // The distance between the near and the far plane of the sun's view. No shadow is longer.
+        const float longestShadow = 2 / sun.projection.m[10];
+        frustums[views.size()] = ShadowCasterFrustum(frustums[0], awayFromSun * longestShadow);
     }
+
+    const DrawWorld& world = DrawWorld::Get();
     const std::span<DrawWorld::VisibleRenderer> visible =
-        world.FindVisible({frustums, views.size() + (reach != 0 ? 1 : 0)}, front, m_storage);
-    for (DrawWorld::VisibleRenderer& one : visible) {
-        one.views &= one.views & reach ? ~reach : ~2u;
-        if (!only.empty() &&
-            std::ranges::find(only, &world.RendererAt(one.place), &Ref<Renderer>::Get) == only.end())
-            one.views = 0;
+        world.FindVisible({frustums, views.size() + (hasShadows ? 1 : 0)}, front, m_storage);
+    for (DrawWorld::VisibleRenderer& found : visible) {
+        // Don't draw objects outside the additional frustum into the near part of the shadow map. Remove the
+        // frustum's own bit from the others, because it doesn't stand for a view.
+        const bool mayCastShadows = (found.views & casterBit) != 0;
+        found.views &= mayCastShadows ? ~casterBit : ~NearShadowBit;
+
+        if (only.empty()) continue;
+        const auto wanted = std::ranges::find(only, &world.RendererAt(found.place), &Ref<Renderer>::Get);
+        if (wanted == only.end()) found.views = 0;
     }
-    if (world.showsRenderers) AddRenderers(world, visible, own, lighting, data);
+
+    if (world.showsRenderers) AddRenderers(world, visible, camera, lighting, data);
     if (only.empty()) {
         for (const SheetStack* stack : world.stacks)
-            AddStack(*stack, own.layers, frustums[0], front, lighting, data);
+            AddStack(*stack, camera.layers, frustums[0], front, lighting, data);
     }
-    for (DrawList& list : m_lists) {
-        list.Sort();
-        list.BatchItems(m_items, &list == m_lists ? &DrawItem::pass : &DrawItem::shadow, data);
+
+    // Bring the items of each view into drawing order, and combine equal ones into one draw call.
+    for (size_t view = 0; view < MostViews; ++view) {
+        m_lists[view].Sort();
+        m_lists[view].BatchItems(m_items, view == 0 ? &DrawItem::pass : &DrawItem::shadow, data);
     }
 }
 
-/// Adds the sheets of a stack. They all get the same distance, which keeps their order. Stacks with `inFront`
-/// count as nearer than everything else, and are sorted by distance among themselves.
+void VisibleSet::SetAxes(const View& camera) {
+    // NearestDistance() measures how far objects are away from these planes through the camera. The first one
+    // faces forward, the others face right and up.
+    const Vector3 forward{camera.view.m[2], camera.view.m[6], camera.view.m[10]};
+    m_axes[0] = {forward, -Dot(camera.position, forward)};
+    for (size_t i = 0; i < 2; ++i) {
+        // Scale the plane's normal so that, for a point at the edge of the view, DistanceTo() returns the
+        // same as for the plane that faces forward.
+        const float focalLength = camera.projection.m[i * 5];
+        const float asymmetry = std::abs(camera.projection.m[8 + i]);  // 0 for a symmetric view
+        const float scale = focalLength / (1 + asymmetry);
+        const Vector3 side = Vector3{camera.view.m[i], camera.view.m[4 + i], camera.view.m[8 + i]} * scale;
+        m_axes[i + 1] = {side, -Dot(camera.position, side)};
+    }
+}
+
+/// Adds a stack of flat meshes (sheets), such as the pictures and texts of a window. All sheets get the same
+/// distance, which keeps their order. Stacks with `inFront` count as nearer than everything else, and are
+/// sorted by distance among themselves.
 void VisibleSet::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum,
                           const Plane& front, const Lighting& lighting, FrameData& data) {
     if (!stack.Anchor()) return;
-    const float away = front.DistanceTo(stack.Anchor()->Position());
-    const float distance = stack.inFront ? DrawList::Nearest + away * 1e-4f : away;
+    const float stackDistance = front.DistanceTo(stack.Anchor()->Position());
+    const float distance = stack.inFront ? DrawList::Nearest + stackDistance * 1e-4f : stackDistance;
+
     for (const SheetStack::Sheet& sheet : stack.sheets) {
-        if (!sheet.place || !(layers >> sheet.place->Owner().Layer() & 1)) continue;
-        const Matrix& place = sheet.place->WorldMatrix();
-        const Bounds bounds = sheet.mesh->GetBounds().Transformed(place);
+        if (!sheet.place) continue;
+        const bool isInLayers = layers >> sheet.place->Owner().Layer() & 1;
+        if (!isInLayers) continue;
+        const Matrix& matrix = sheet.place->WorldMatrix();
+        const Bounds bounds = sheet.mesh->GetBounds().Transformed(matrix);
         if (!bounds.Intersects(frustum)) continue;
+
         InstanceData instance{.unshaded = 1};
-        WriteRows(place, instance.world);
+        WriteRows(matrix, instance.world);
+        const uint32_t lamps = lighting.LampsReaching(bounds);
         const GpuMesh& gpu = GpuMesh::Prepare(*sheet.mesh);
         const DrawWorld::Drawable drawable{.mesh = sheet.mesh.Get()};
-        const SharedData shared(drawable, gpu, data.AddInstance(instance, lighting.LampsReaching(bounds)), 1,
-                                distance);
+        const SharedData shared(drawable, gpu, data.AddInstance(instance, lamps), CameraBit, distance);
         AddPart(shared, gpu.parts.front(), *PreparedMaterial::GetOrCreate(*sheet.material));
     }
 }
@@ -183,40 +219,61 @@ void VisibleSet::AddStack(const SheetStack& stack, uint32_t layers, const Frustu
     const DrawWorld::Drawable& drawable = world.DrawableAt(visible.place);
     const GpuMesh& gpu = GpuMesh::Prepare(*drawable.mesh);
     const uint32_t instance = data.AddInstance(world.InstanceAt(visible.place), lamps);
-    if (drawable.skinned || !drawable.material || gpu.parts.size() != 1 || gpu.hasCoarser)
-        return AddComplexRenderer(world, visible, instance, data);
+    const bool isComplex = drawable.skinned || !drawable.material || gpu.parts.size() != 1 || gpu.hasCoarser;
+    if (isComplex) {
+        AddComplexRenderer(world, visible, instance, data);
+        return;
+    }
+
     const auto item = static_cast<uint32_t>(m_items.size());
     AddPart(SharedData(drawable, gpu, instance, visible.views, visible.distance), gpu.parts[0],
             *drawable.material);
+
     // Let equal renderers join this item only if it's opaque: transparent items have to be sorted one by one.
-    if (DrawList::instancing && !drawable.block && m_items.size() > item &&
-        drawable.material->queue <= LastOpaqueQueue)
-        drawable.material->framePasses[0].last[likeness >> 8 & 1] = {drawable.mesh, likeness, item};
+    const bool wasAdded = m_items.size() > item;
+    const bool isOpaque = drawable.material->queue <= LastOpaqueQueue;
+    if (DrawList::instancing && wasAdded && isOpaque && !drawable.block) {
+        const uint32_t step = likeness >> 8;
+        drawable.material->framePasses[0].last[step & 1] = {drawable.mesh, likeness, item};
+    }
 }
 
 /// Adds the visible renderers. There may be thousands, but most of them just join the item of an equal
 /// renderer, which is quick.
 void VisibleSet::AddRenderers(const DrawWorld& world, std::span<const DrawWorld::VisibleRenderer> all,
-                              const View& own, const Lighting& lighting, FrameData& data) {
+                              const View& camera, const Lighting& lighting, FrameData& data) {
     for (const DrawWorld::VisibleRenderer& visible : all) {
+        // Leave out the views that don't draw the renderer's layer, or don't need it because it casts no
+        // shadows.
         const DrawWorld::Drawable& drawable = world.DrawableAt(visible.place);
         const uint32_t layer = drawable.skinned ? 1u << (world.RendererAt(visible.place).Owner().Layer() & 31)
                                                 : drawable.layerBit;
-        uint32_t views = own.layers & layer ? visible.views & 1 : 0;
-        if (drawable.castsShadows && own.casters & layer) views |= visible.views & ~1u;
+        uint32_t views = 0;
+        if (camera.layers & layer) views |= visible.views & CameraBit;
+        if (drawable.castsShadows && camera.casters & layer) views |= visible.views & ~CameraBit;
         if (!drawable.mesh || views == 0) continue;
+
         const uint32_t lamps =
             lighting.lampCount == 0 ? 0 : lighting.LampsReaching(world.BoundsAt(visible.place));
+        // Renderers with the same mesh and material can share an item, and so a draw call, if they are also
+        // similarly far away, seen by the same views, and either all mirrored or not. `likeness` combines
+        // these three.
         const uint32_t step = DrawList::DistanceStep(visible.distance);
         const uint32_t likeness = step << 8 | views << 1 | (drawable.mirrored ? 1 : 0);
+
+        // Join the last item with this material, if possible. There is one for even and one for odd distance
+        // steps, because neighbouring objects often lie in successive steps.
         PreparedMaterial::FramePasses* passes =
             drawable.material && !drawable.skinned ? &drawable.material->framePasses[0] : nullptr;
         PreparedMaterial::FramePasses::Last* last = passes ? &passes->last[step & 1] : nullptr;
-        if (last && last->mesh == drawable.mesh && last->likeness == likeness && passes->frame == m_frame &&
-            !drawable.block) {
-            const uint32_t end = data.AddToRow(visible.place, lamps, last->end);
-            if (last->end == FrameData::None) m_items[last->item].row = end;
-            last->end = end;
+        const bool canJoin = last && last->mesh == drawable.mesh && last->likeness == likeness &&
+                             passes->frame == m_frame && !drawable.block;
+        if (canJoin) {
+            // The renderers that have joined an item form a linked list (a row). The item refers to the
+            // list's first entry, and `last->end` is the last one.
+            const bool isNewRow = last->end == FrameData::None;
+            last->end = data.AddToRow(visible.place, lamps, last->end);
+            if (isNewRow) m_items[last->item].row = last->end;
         } else {
             AddNewItem(world, {visible.place, views, visible.distance}, likeness, lamps, data);
         }
@@ -230,14 +287,21 @@ void VisibleSet::AddRenderers(const DrawWorld& world, std::span<const DrawWorld:
     const DrawWorld::Drawable& drawable = world.DrawableAt(visible.place);
     Renderer& renderer = world.RendererAt(visible.place);
     SharedData shared(drawable, GpuMesh::Prepare(*drawable.mesh), instance, visible.views, visible.distance);
+
     if (SkinnedMeshRenderer* skinned = renderer.AsSkinned()) {
         shared.vertexArray = BlendedMesh::VertexArrayFor(*skinned, shared.gpu);
-        if (shared.gpu.skinned && !skinned->Mesh()->bindPoses.empty())
+        const bool hasBones = shared.gpu.skinned && !skinned->Mesh()->bindPoses.empty();
+        if (hasBones) {
             shared.bones = data.AddBones(*skinned);
-        else
+        } else {
+            // So far, the instance has the matrix of the renderer's anchor, which can be a bone.
             WriteRows(skinned->Transform().WorldMatrix(), data.Instance(shared.instance).world);
+        }
     }
-    if (shared.gpu.parts.size() == 1 && !shared.gpu.hasCoarser)
+
+    // All views draw the same if there are neither levels of detail nor sub-meshes to combine for shadows.
+    const bool isSameForAllViews = shared.gpu.parts.size() == 1 && !shared.gpu.hasCoarser;
+    if (isSameForAllViews)
         AddParts(shared, renderer);
     else
         AddByView(shared, renderer, NearestDistance(world.BoundsAt(visible.place)));
@@ -249,6 +313,7 @@ float VisibleSet::NearestDistance(const Bounds& bounds) const {
     float nearest = 0;
     for (const Plane& axis : m_axes) {
         const Vector3 n = axis.normal, e = bounds.extents;
+        // How far the box reaches from its centre towards the plane.
         const float reach = std::abs(n.x) * e.x + std::abs(n.y) * e.y + std::abs(n.z) * e.z;
         nearest = std::max(nearest, std::abs(axis.DistanceTo(bounds.centre)) - reach);
     }
@@ -260,18 +325,25 @@ float VisibleSet::NearestDistance(const Bounds& bounds) const {
 /// as large as two pixels, because shadows have soft edges. In the near part of the shadow map, meshes
 /// without bones are limited to 1.2 pixels, or thin bars would lose their shadows.
 void VisibleSet::AddByView(const SharedData& shared, const Renderer& renderer, float nearest) {
-    const float size = LargestScale(renderer.Anchor().WorldMatrix());
-    PreparedMaterial* shadow = shared.views > 1 ? SharedShadowMaterial(shared, renderer) : nullptr;
+    const float scale = LargestScale(renderer.Anchor().WorldMatrix());
+    const bool isInShadowMap = shared.views > CameraBit;
+    PreparedMaterial* shadow = isInShadowMap ? SharedShadowMaterial(shared, renderer) : nullptr;
+    // In pixels: for the camera's view, and for the near and the far part of the shadow map.
     const float tolerances[] = {renderer.tolerance, shared.Skinned() ? 2 : 1.2f, 2};
+
     for (size_t i = 0; i < MostViews; ++i) {
-        SharedData part = shared;
-        part.views = shared.views & 1u << i;
-        if (part.views == 0) continue;
-        part.maxError = m_pixelSizes[i] * tolerances[i] * (i == 0 ? std::max(nearest, 0.0f) : 1) / size;
-        if (i > 0 && shadow)
-            AddPart(part, *shared.gpu.combined, *shadow);
+        SharedData inView = shared;
+        inView.views = shared.views & 1u << i;
+        if (inView.views == 0) continue;
+
+        const bool isCamera = i == 0;
+        // The sun's views have no perspective, so a pixel covers the same size at every distance.
+        const float distance = isCamera ? std::max(nearest, 0.0f) : 1;
+        inView.maxError = m_pixelSizes[i] * tolerances[i] * distance / scale;
+        if (!isCamera && shadow)
+            AddPart(inView, *shared.gpu.combined, *shadow);
         else
-            AddParts(part, renderer);
+            AddParts(inView, renderer);
     }
 }
 
@@ -288,33 +360,41 @@ void VisibleSet::AddParts(const SharedData& shared, const Renderer& renderer) {
 PreparedMaterial* VisibleSet::SharedShadowMaterial(const SharedData& shared, const Renderer& renderer) {
     const std::vector<Asset<Material>>& materials = renderer.SharedMaterials();
     if (!shared.gpu.combined || materials.size() < shared.gpu.parts.size()) return nullptr;
+
     PreparedMaterial* first = nullptr;
     const size_t kind = shared.Skinned() ? 1 : 0;
     for (size_t i = 0; i < shared.gpu.parts.size(); ++i) {
         if (!materials[i]) return nullptr;
         PreparedMaterial& prepared = *PreparedMaterial::GetOrCreate(*materials[i]);
-        if (prepared.framePasses[kind].frame != m_frame) PreparePasses(prepared, shared.Skinned());
+        const PreparedMaterial::FramePasses& passes = prepared.framePasses[kind];
+        if (passes.frame != m_frame) PreparePasses(prepared, shared.Skinned());
+
         if (!first) first = &prepared;
-        if (!prepared.framePasses[kind].shadow ||
-            prepared.framePasses[kind].shadow != first->framePasses[kind].shadow)
-            return nullptr;
+        // FindShadowPass() returns the same object for equal passes.
+        if (!passes.shadow || passes.shadow != first->framePasses[kind].shadow) return nullptr;
     }
     return first;
 }
 
+/// Finds the passes that draw the material in this frame, for plain or for skinned meshes.
 void VisibleSet::PreparePasses(PreparedMaterial& prepared, bool skinned) {
     PreparedMaterial::FramePasses& passes = prepared.framePasses[skinned ? 1 : 0];
     passes = {.frame = m_frame};
-    if (!prepared.material) return;
+    const bool isDestroyed = !prepared.material;
+    if (isDestroyed) return;
+
     PreparedMaterial::Prepare(*prepared.material, m_frame);
+    const bool isOpaque = prepared.queue <= LastOpaqueQueue;
     passes.pictureOrder = DrawList::SortKeyPart(prepared.queue, prepared.number);
     passes.picture = PreparePass(prepared, 0, skinned);
+    // Without a working shader, draw with the fallback material, and cast no shadow.
     if (!passes.picture)
         passes.picture = PreparePass(PreparedMaterial::Prepare(*Material::Fallback(), m_frame), 0, skinned);
-    else if (prepared.queue <= LastOpaqueQueue)
+    else if (isOpaque)
         passes.shadow = FindShadowPass(prepared, skinned);
-    if (prepared.isDeferred && prepared.queue <= LastOpaqueQueue)
+    if (prepared.isDeferred && isOpaque)
         passes.surface = PreparePass(prepared, static_cast<size_t>(prepared.surfacePass), skinned);
+    // Without such a pass, `depthPass` is -1, and PreparePass() returns null.
     passes.depth = PreparePass(prepared, static_cast<size_t>(prepared.depthPass), skinned);
     if (passes.shadow) passes.shadowOrder = DrawList::SortKeyPart(passes.shadow->program->name);
 }
@@ -324,6 +404,7 @@ void VisibleSet::PreparePasses(PreparedMaterial& prepared, bool skinned) {
 PreparedMaterial::Pass* VisibleSet::FindShadowPass(PreparedMaterial& prepared, bool skinned) {
     if (prepared.shadowPass < 0) return nullptr;
     PreparedMaterial::Pass* own = PreparePass(prepared, static_cast<size_t>(prepared.shadowPass), skinned);
+    // A pass with uniforms can't be shared, because it draws with the material's own values.
     if (!own || !own->program->uniforms.empty()) return own;
     for (PreparedMaterial::Pass* other : m_shadows) {
         if (other->program == own->program && other->state == own->state) return other;

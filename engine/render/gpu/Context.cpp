@@ -47,7 +47,8 @@ void GL_APIENTRY OnMessage(GLenum source, GLenum, GLuint, GLenum, GLsizei length
         LogError("Error from the graphics driver: {0}", message);
 }
 
-int Limit(GLenum name) {
+/// Returns a limit or another number of the driver.
+int GetInteger(GLenum name) {
     GLint value = 0;
     gl.GetIntegerv(name, &value);
     return value;
@@ -61,13 +62,15 @@ public:
             reinterpret_cast<PFNEGLGETPLATFORMDISPLAYPROC>(eglGetProcAddress("eglGetPlatformDisplay"));
         if (!getDisplay) throw std::runtime_error("EGL 1.5 is missing");
         m_display = getDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);
+
         if (!MakeContext()) {
             // The graphics card may be too old. Try software rendering, as WindowContext does.
             eglTerminate(m_display);
-            setenv("LIBGL_ALWAYS_SOFTWARE", "1", 0);
+            setenv("LIBGL_ALWAYS_SOFTWARE", "1", /*overwrite=*/0);
             if (!MakeContext()) throw std::runtime_error("The graphics driver doesn't support OpenGL ES 3.2");
             LogWarning("The graphics card doesn't support OpenGL ES 3.2, so the client renders in software");
         }
+
         InitOpenGl([](const char* name) { return reinterpret_cast<void*>(eglGetProcAddress(name)); });
         // Report errors during the faulty call, so that tests can tell which one it was. WindowContext
         // doesn't do this, because the driver then couldn't work on another thread.
@@ -75,15 +78,20 @@ public:
     }
 
 private:
+    /// Creates the context and makes it the current one. Returns false if the driver doesn't support OpenGL
+    /// ES 3.2.
     bool MakeContext() {
         if (m_display == EGL_NO_DISPLAY || !eglInitialize(m_display, nullptr, nullptr))
             throw std::runtime_error(
                 "EGL can't draw without a display: EGL_MESA_platform_surfaceless is missing");
         eglBindAPI(EGL_OPENGL_ES_API);
+
+        // The context draws into textures only, so it needs no type of surface.
         const EGLint wanted[] = {EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_SURFACE_TYPE, 0, EGL_NONE};
         EGLConfig config = nullptr;
         EGLint count = 0;
         eglChooseConfig(m_display, wanted, &config, 1, &count);
+
         const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION,
                                   3,
                                   EGL_CONTEXT_MINOR_VERSION,
@@ -118,34 +126,16 @@ void SetIcon(SDL_Window* window, const std::string& file) {
 class WindowContext final : public GpuContext {
 public:
     WindowContext(int width, int height, const std::string& title, const std::string& icon) {
-        SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, "1");
-        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
-        // Don't try Wayland if XDG_RUNTIME_DIR isn't set: its library would print an error to the terminal.
-        if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,kmsdrm,offscreen");
-        if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
-            throw std::runtime_error(std::string("No display for a window: ") + SDL_GetError());
-        // If there is no display, SDL creates an invisible window instead of failing.
-        const std::string driver = SDL_GetCurrentVideoDriver();
-        if (driver == "offscreen" || driver == "dummy")
-            throw std::runtime_error("There is no display for a window; --headless runs without one");
-        SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
-        SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
-        SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
-        if (const std::string reason = MakeWindow(width, height, title); !m_context) {
-            // The graphics card may be too old. Try software rendering, if the driver has that.
-            setenv("LIBGL_ALWAYS_SOFTWARE", "1", 0);
-            MakeWindow(width, height, title);
-            if (!m_context) throw std::runtime_error("Can't create a window with OpenGL ES 3.2: " + reason);
-            LogWarning(
-                "The graphics card doesn't support OpenGL ES 3.2, so the client renders in software: {0}",
-                reason);
-        }
+        InitVideo();
+        MakeWindowOrFallBack(width, height, title);
         SetIcon(m_window, icon);
-        SDL_GL_SetSwapInterval(1);
+        SDL_GL_SetSwapInterval(1);  // wait for the screen's refresh
         XWindow::SetErrorHandlers(m_window);
         InitOpenGl(&SDL_GL_GetProcAddress);
+
         const std::string renderer = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
-        if (!renderer.starts_with("llvmpipe") && !renderer.starts_with("softpipe")) return;
+        const bool isSoftware = renderer.starts_with("llvmpipe") || renderer.starts_with("softpipe");
+        if (!isSoftware) return;
         if (auto window = XWindow::FromSdlWindow(m_window))
             m_presenter = std::make_unique<Presenter>(std::move(window));
         AdaptToSoftwareRendering();
@@ -161,9 +151,13 @@ public:
         SDL_GL_GetDrawableSize(m_window, &width, &height);
     }
     void Show(const WindowPicture& picture) override {
-        if (m_presenter) return m_presenter->Show(picture);
+        if (m_presenter) {
+            m_presenter->Show(picture);
+            return;
+        }
+        constexpr GLuint WindowFramebuffer = 0;
         gl.BindFramebuffer(GL_READ_FRAMEBUFFER, picture.framebuffer);
-        gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, WindowFramebuffer);
         gl.BlitFramebuffer(0, 0, picture.width, picture.height, 0, 0, picture.width, picture.height,
                            GL_COLOR_BUFFER_BIT, GL_NEAREST);
         SDL_GL_SwapWindow(m_window);
@@ -175,6 +169,37 @@ public:
     bool IsFramePending() override { return m_presenter && m_presenter->IsFramePending(); }
 
 private:
+    /// Starts SDL's video system. Throws if there is no display.
+    static void InitVideo() {
+        SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, "1");
+        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+        // Don't try Wayland if XDG_RUNTIME_DIR isn't set: its library would print an error to the terminal.
+        if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,kmsdrm,offscreen");
+        if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+            throw std::runtime_error(std::string("No display for a window: ") + SDL_GetError());
+
+        // If there is no display, SDL creates an invisible window instead of failing.
+        const std::string driver = SDL_GetCurrentVideoDriver();
+        if (driver == "offscreen" || driver == "dummy")
+            throw std::runtime_error("There is no display for a window; --headless runs without one");
+    }
+
+    /// Creates the window, with software rendering if the graphics card is too old. Throws if that fails too.
+    void MakeWindowOrFallBack(int width, int height, const std::string& title) {
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
+        const std::string reason = MakeWindow(width, height, title);
+        if (m_context) return;
+
+        // The graphics card may be too old. Try software rendering, if the driver has that.
+        setenv("LIBGL_ALWAYS_SOFTWARE", "1", /*overwrite=*/0);
+        MakeWindow(width, height, title);
+        if (!m_context) throw std::runtime_error("Can't create a window with OpenGL ES 3.2: " + reason);
+        LogWarning("The graphics card doesn't support OpenGL ES 3.2, so the client renders in software: {0}",
+                   reason);
+    }
+
     /// Creates the window and its OpenGL context, and returns an empty text. If that fails, creates neither
     /// and returns the reason.
     std::string MakeWindow(int width, int height, const std::string& title) {
@@ -185,6 +210,8 @@ private:
         if (m_window) SDL_SetWindowMinimumSize(m_window, 160, 90);
         if (m_window) m_context = SDL_GL_CreateContext(m_window);
         if (m_context) return "";
+
+        // Copy the reason before the next call to SDL replaces it.
         const std::string reason = SDL_GetError();
         if (m_window) SDL_DestroyWindow(m_window);
         return reason;
@@ -208,19 +235,21 @@ void GpuContext::SetErrorHandler(ErrorHandler handler) { g_errorHandler = std::m
 
 void GpuContext::InitOpenGl(void* (*find)(const char* name)) {
     gl.Load(find);
+
     gl.Enable(GL_DEBUG_OUTPUT);
     // Turn off all messages except errors, or the driver would waste time on texts that nobody reads.
     gl.DebugMessageControl(GL_DONT_CARE, GL_DONT_CARE, GL_DONT_CARE, 0, nullptr, GL_FALSE);
     gl.DebugMessageControl(GL_DONT_CARE, GL_DEBUG_TYPE_ERROR, GL_DONT_CARE, 0, nullptr, GL_TRUE);
     gl.DebugMessageCallback(&OnMessage, nullptr);
-    g_limits.uniformAlignment = std::max(16, Limit(GL_UNIFORM_BUFFER_OFFSET_ALIGNMENT));
-    g_limits.samples = Limit(GL_MAX_SAMPLES);
-    for (int i = 0; i < Limit(GL_NUM_EXTENSIONS); ++i) {
+
+    g_limits.uniformAlignment = std::max(16, GetInteger(GL_UNIFORM_BUFFER_OFFSET_ALIGNMENT));
+    g_limits.samples = GetInteger(GL_MAX_SAMPLES);
+    for (int i = 0; i < GetInteger(GL_NUM_EXTENSIONS); ++i) {
         const auto* extension =
             reinterpret_cast<const char*>(gl.GetStringi(GL_EXTENSIONS, static_cast<GLuint>(i)));
         if (std::strcmp(extension, "GL_EXT_texture_filter_anisotropic") == 0) g_limits.anisotropy = 8;
     }
-    if (Limit(GL_MAX_VERTEX_ATTRIBS) < 16 || Limit(GL_MAX_UNIFORM_BLOCK_SIZE) < 16384)
+    if (GetInteger(GL_MAX_VERTEX_ATTRIBS) < 16 || GetInteger(GL_MAX_UNIFORM_BLOCK_SIZE) < 16384)
         throw std::runtime_error(
             "The graphics driver has fewer vertex attributes or uniforms than OpenGL ES 3.2 requires");
 }
@@ -238,17 +267,19 @@ static void PrefaultHeap() {
     // the heap.
     constexpr size_t Block = 30 << 20, Count = 11, Page = 4096;
     // Do nothing if there is little free memory.
-    const auto left = static_cast<size_t>(std::max(sysconf(_SC_AVPHYS_PAGES), 0L)) * Page;
-    if (left < 3 * Block * Count) return;
+    const auto freeMemory = static_cast<size_t>(std::max(sysconf(_SC_AVPHYS_PAGES), 0L)) * Page;
+    if (freeMemory < 3 * Block * Count) return;
+
     std::vector<std::byte*> blocks(Count);
     for (std::byte*& block : blocks) block = static_cast<std::byte*>(std::malloc(Block));
     WorkPool::Shared().Run([blocks] {
         for (std::byte* block : blocks) {
             if (!block) continue;
-            std::byte* const first = block + Page - reinterpret_cast<uintptr_t>(block) % Page;
-            madvise(first, Block - Page, MADV_HUGEPAGE);
-            for (size_t at = 0; at < Block - Page; at += Page)
-                *const_cast<volatile std::byte*>(first + at) = std::byte();
+            std::byte* const firstPage = block + Page - reinterpret_cast<uintptr_t>(block) % Page;
+            madvise(firstPage, Block - Page, MADV_HUGEPAGE);
+            // Write one byte to each page. Without `volatile`, the compiler could leave this out.
+            for (size_t offset = 0; offset < Block - Page; offset += Page)
+                *const_cast<volatile std::byte*>(firstPage + offset) = std::byte();
             std::free(block);
         }
     });
@@ -267,6 +298,7 @@ void AdaptToSoftwareRendering() {
     g_limits.trianglesPerFlush = 50'000;
     g_limits.waitsForTextures = true;
     SetDeferredShading(true);
+    // Draw the shadows of distant objects at least in every third frame, and reuse them in between.
     g_limits.farShadowFrames = 3;
 #ifdef __GLIBC__
     // Each frame allocates and frees many megabytes. Keep the freed memory in the process: getting it back

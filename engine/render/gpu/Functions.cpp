@@ -12,8 +12,9 @@ template <typename R, typename... Args>
 R DoNothing(Args...) {
     return R();
 }
+/// Sets a function pointer to the DoNothing() with the same parameters.
 template <typename R, typename... Args>
-void SetNothing(R (*&function)(Args...)) {
+void ReplaceByNoOp(R (*&function)(Args...)) {
     function = &DoNothing<R, Args...>;
 }
 
@@ -32,7 +33,7 @@ void GlFunctions::Load(void* (*find)(const char* name)) {
 
 GlFunctions GlFunctions::NoOps() {
     GlFunctions functions;
-#define F(name) SetNothing(functions.name);
+#define F(name) ReplaceByNoOp(functions.name);
     ENGINE_GL_FUNCTIONS(F)
 #undef F
     return functions;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <iterator>
 
 #include "engine/render/frame/DrawWorld.h"
 #include "engine/render/gpu/Context.h"
@@ -14,6 +15,7 @@ void FillBuffer(uint32_t target, uint32_t& buffer, size_t& size, const void* byt
     if (buffer == 0) gl.GenBuffers(1, &buffer);
     gl.BindBuffer(target, buffer);
     if (count > size) {
+        // Add a quarter, so that a growing mesh doesn't need new memory each time.
         size = count + count / 4;
         gl.BufferData(target, static_cast<GLsizeiptr>(size), nullptr, GL_DYNAMIC_DRAW);
     }
@@ -27,17 +29,21 @@ GpuMesh::~GpuMesh() {
 }
 
 void AddInstanceAttributes() {
+    // InstanceData::world
     for (uint32_t row = 0; row < 3; ++row) {
         gl.EnableVertexAttribArray(InstancePlace + row);
         gl.VertexAttribFormat(InstancePlace + row, 4, GL_FLOAT, GL_FALSE, row * 16);
         gl.VertexAttribBinding(InstancePlace + row, InstanceBinding);
     }
+    // InstanceData::lamps and InstanceData::unshaded
     gl.EnableVertexAttribArray(InstancePlace + 3);
     gl.VertexAttribIFormat(InstancePlace + 3, 2, GL_UNSIGNED_INT, offsetof(InstanceData, lamps));
     gl.VertexAttribBinding(InstancePlace + 3, InstanceBinding);
+    // InstanceData::values
     gl.EnableVertexAttribArray(InstancePlace + 4);
     gl.VertexAttribFormat(InstancePlace + 4, 4, GL_FLOAT, GL_FALSE, offsetof(InstanceData, values));
     gl.VertexAttribBinding(InstancePlace + 4, InstanceBinding);
+    // Take the next InstanceData for each object, not for each vertex.
     gl.VertexBindingDivisor(InstanceBinding, 1);
 }
 
@@ -45,28 +51,38 @@ void GpuMesh::SetUpVertexArray(const Mesh& mesh, uint32_t& array, uint32_t posit
                                uint32_t normals) const {
     if (array == 0) gl.GenVertexArrays(1, &array);
     gpuState.BindVertexArray(array);
+    // The previous layout may have had attributes that this one lacks.
     for (GLuint place = 0; place < InstancePlace; ++place) gl.DisableVertexAttribArray(place);
     if (m_indices.name != 0) gl.BindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices.name);
+
     for (const auto& [element, offset] : mesh.m_elements) {
-        const auto number = static_cast<size_t>(element.stream);
-        const Mesh::Stream& stream = mesh.m_streams[number];
+        const auto streamNumber = static_cast<size_t>(element.stream);
+        const Mesh::Stream& stream = mesh.m_streams[streamNumber];
         // Leave out lists that don't have one entry for each vertex. Shaders read the attribute's default
         // value then.
         if (stream.bytes.empty() || stream.bytes.size() != stream.stride * mesh.VertexCount()) continue;
+
+        // Describe the attribute's numbers.
         const auto place = static_cast<GLuint>(element.attribute);
         constexpr GLenum Types[] = {GL_FLOAT, GL_HALF_FLOAT, GL_UNSIGNED_BYTE, GL_UNSIGNED_SHORT};
         const GLenum type = Types[static_cast<size_t>(element.format)];
         gl.EnableVertexAttribArray(place);
-        if (element.attribute == VertexAttribute::Bones)
+        if (element.attribute == VertexAttribute::Bones) {
             gl.VertexAttribIFormat(place, element.components, type, offset);
-        else
-            gl.VertexAttribFormat(place, element.components, type, element.format >= VertexFormat::Byte,
-                                  offset);
-        gl.VertexAttribBinding(place, static_cast<GLuint>(number));
-        uint32_t buffer = m_buffers[number].name;
+        } else {
+            // Shaders read bytes and shorts as numbers from 0 to 1.
+            const bool isNormalised = element.format >= VertexFormat::Byte;
+            gl.VertexAttribFormat(place, element.components, type, isNormalised, offset);
+        }
+
+        // Bind the buffer that contains them: the mesh's own, or the one that the caller passes for positions
+        // or normals.
+        uint32_t buffer = m_buffers[streamNumber].name;
         if (positions != 0 && element.attribute == VertexAttribute::Position) buffer = positions;
         if (normals != 0 && element.attribute == VertexAttribute::Normal) buffer = normals;
-        gl.BindVertexBuffer(static_cast<GLuint>(number), buffer, 0, static_cast<GLsizei>(stream.stride));
+        const auto binding = static_cast<GLuint>(streamNumber);
+        gl.VertexAttribBinding(place, binding);
+        gl.BindVertexBuffer(binding, buffer, 0, static_cast<GLsizei>(stream.stride));
     }
     AddInstanceAttributes();
 }
@@ -82,15 +98,17 @@ void GpuMesh::UploadStreams(const Mesh& mesh) {
 }
 
 GpuMesh::Range GpuMesh::AddIndices(const std::vector<uint32_t>& indices) {
-    const size_t first = m_indexBytes.size();
-    m_indexBytes.resize(first + indices.size() * (wideIndices ? sizeof(uint32_t) : sizeof(uint16_t)));
+    const size_t offset = m_indexBytes.size();
+    const size_t indexSize = wideIndices ? sizeof(uint32_t) : sizeof(uint16_t);
+    m_indexBytes.resize(offset + indices.size() * indexSize);
+    std::byte* const added = m_indexBytes.data() + offset;
     if (wideIndices) {
-        std::ranges::copy(indices, reinterpret_cast<uint32_t*>(m_indexBytes.data() + first));
+        std::ranges::copy(indices, reinterpret_cast<uint32_t*>(added));
     } else {
-        std::ranges::transform(indices, reinterpret_cast<uint16_t*>(m_indexBytes.data() + first),
+        std::ranges::transform(indices, reinterpret_cast<uint16_t*>(added),
                                [](uint32_t index) { return static_cast<uint16_t>(index); });
     }
-    return {static_cast<uint32_t>(first), static_cast<uint32_t>(indices.size())};
+    return {.first = static_cast<uint32_t>(offset), .count = static_cast<uint32_t>(indices.size())};
 }
 
 void GpuMesh::UploadIndices(const Mesh& mesh) {
@@ -100,10 +118,15 @@ void GpuMesh::UploadIndices(const Mesh& mesh) {
     combined.reset();
     hasCoarser = false;
     m_indexBytes.clear();
+
+    // The buffer begins with the sub-meshes, side by side, so that CombineSubMeshes() can use them as one
+    // range. Their levels of detail come after them.
     for (const Mesh::SubMesh& subMesh : mesh.m_subMeshes) {
         constexpr GLenum Modes[] = {GL_TRIANGLES, GL_LINES, GL_LINE_STRIP, GL_POINTS};
-        parts.push_back(
-            {AddIndices(subMesh.indices), Modes[static_cast<size_t>(subMesh.topology)], subMesh.highest, {}});
+        parts.push_back({.all = AddIndices(subMesh.indices),
+                         .mode = Modes[static_cast<size_t>(subMesh.topology)],
+                         .highest = subMesh.highest,
+                         .coarser = {}});
     }
     for (size_t i = 0; i < parts.size(); ++i) {
         for (const CoarseLevel& coarser : mesh.m_subMeshes[i].coarser)
@@ -111,6 +134,7 @@ void GpuMesh::UploadIndices(const Mesh& mesh) {
         hasCoarser |= !parts[i].coarser.empty();
     }
     CombineSubMeshes(mesh);
+
     // Bind the mesh's vertex array first: FillBuffer() binds the index buffer, and OpenGL stores this binding
     // in the vertex array that is bound.
     gpuState.BindVertexArray(vertexArray);
@@ -121,29 +145,35 @@ void GpuMesh::UploadIndices(const Mesh& mesh) {
 void GpuMesh::CombineSubMeshes(const Mesh& mesh) {
     const auto isTriangles = [](const Part& part) { return part.mode == GL_TRIANGLES; };
     if (parts.size() < 2 || !std::ranges::all_of(parts, isTriangles)) return;
+
+    // Make the mesh's shadow take a single draw call. The indices of all sub-meshes lie side by side in the
+    // buffer, so together they are a single range.
     combined = parts.front();
+    combined->all.count = 0;
     combined->coarser.clear();
     std::vector<float> errors;
     for (const Part& part : parts) {
-        // The indices of all sub-meshes lie side by side in the buffer, so together they are a single range.
-        if (&part != &parts.front()) combined->all.count += part.all.count;
+        combined->all.count += part.all.count;
         combined->highest = std::max(combined->highest, part.highest);
         for (const Part::Coarser& coarser : part.coarser) errors.push_back(coarser.error);
     }
+
     // Add levels of detail for the whole mesh. The allowed error grows by half from each level to the next.
     // In each level, every sub-mesh has its coarsest version within the allowed error.
     std::ranges::sort(errors);
-    for (auto error = errors.begin(); error != errors.end();) {
-        error = std::ranges::upper_bound(error, errors.end(), *error * 1.5f);
+    auto next = errors.begin();
+    while (next != errors.end()) {
+        next = std::ranges::upper_bound(next, errors.end(), *next * 1.5f);
+        const float allowed = *std::prev(next);
         std::vector<uint32_t> indices;
         for (const Mesh::SubMesh& subMesh : mesh.m_subMeshes) {
-            const std::vector<uint32_t>* part = &subMesh.indices;
+            const std::vector<uint32_t>* chosen = &subMesh.indices;
             for (const CoarseLevel& coarser : subMesh.coarser) {
-                if (coarser.error <= error[-1]) part = &coarser.indices;
+                if (coarser.error <= allowed) chosen = &coarser.indices;
             }
-            indices.insert(indices.end(), part->begin(), part->end());
+            indices.insert(indices.end(), chosen->begin(), chosen->end());
         }
-        combined->coarser.push_back({error[-1], AddIndices(indices)});
+        combined->coarser.push_back({allowed, AddIndices(indices)});
     }
 }
 
@@ -151,12 +181,17 @@ const GpuMesh& GpuMesh::Upload(const Mesh& mesh) {
     if (!mesh.m_gpu) mesh.m_gpu = std::make_unique<GpuMesh>();
     GpuMesh& gpu = *mesh.m_gpu;
     gpu.version = mesh.m_version;
+
     if (gpu.m_buffers.size() < mesh.m_streams.size()) gpu.m_buffers.resize(mesh.m_streams.size());
     gpu.UploadStreams(mesh);
-    if (gpu.m_layoutVersion != mesh.m_layoutVersion) gpu.SetUpVertexArray(mesh, gpu.vertexArray);
+
+    const bool hasNewLayout = gpu.m_layoutVersion != mesh.m_layoutVersion;
+    if (hasNewLayout) gpu.SetUpVertexArray(mesh, gpu.vertexArray);
     gpu.m_layoutVersion = mesh.m_layoutVersion;
     gpu.skinned = mesh.BoneInfluences().size() == mesh.VertexCount();
-    if (gpu.m_indices.version != mesh.m_indexVersion) gpu.UploadIndices(mesh);
+
+    const bool hasNewIndices = gpu.m_indices.version != mesh.m_indexVersion;
+    if (hasNewIndices) gpu.UploadIndices(mesh);
     return gpu;
 }
 

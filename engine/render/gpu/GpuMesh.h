@@ -81,17 +81,21 @@ public:
 private:
     struct Buffer {
         uint32_t name = 0;
+        /// In bytes.
         size_t size = 0;
+        /// The version of the mesh's data that was last uploaded.
         uint32_t version = 0;
     };
     static const GpuMesh& Upload(const Mesh& mesh);
     void UploadStreams(const Mesh& mesh);
     void UploadIndices(const Mesh& mesh);
     void CombineSubMeshes(const Mesh& mesh);
+    /// Adds indices to `m_indexBytes` and returns their range.
     Range AddIndices(const std::vector<uint32_t>& indices);
 
     std::vector<Buffer> m_buffers;
     Buffer m_indices;
+    /// The content of the index buffer.
     std::vector<std::byte> m_indexBytes;
     uint32_t m_layoutVersion = 0;
 };

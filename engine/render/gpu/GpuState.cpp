@@ -8,6 +8,7 @@ GpuState gpuState;
 
 namespace {
 
+// The comment on class Shader lists the numbers of blend factors and depth tests.
 GLenum BlendFactor(uint8_t factor) {
     constexpr GLenum Factors[] = {GL_ZERO,
                                   GL_ONE,
@@ -29,11 +30,11 @@ GLenum DepthTest(uint8_t test) {
     return test < std::size(Tests) ? Tests[test] : GL_LEQUAL;
 }
 
-void Switch(GLenum what, bool on) {
+void SetEnabled(GLenum feature, bool on) {
     if (on)
-        gl.Enable(what);
+        gl.Enable(feature);
     else
-        gl.Disable(what);
+        gl.Disable(feature);
 }
 
 }  // namespace
@@ -58,8 +59,11 @@ void GpuState::BindTexture(int unit, uint32_t target, uint32_t name) {
 }
 
 void GpuState::BindForUpdate(uint32_t target, uint32_t name) {
-    SetUnit(Units - 1);
-    BindTexture(Units - 1, target, name);
+    constexpr int UnusedUnit = Units - 1;
+    // BindTexture() doesn't select the unit if the texture is bound there already, but the changes apply to
+    // the selected unit.
+    SetUnit(UnusedUnit);
+    BindTexture(UnusedUnit, target, name);
 }
 
 void GpuState::SetUnit(int unit) {
@@ -83,26 +87,31 @@ void GpuState::SetViewport(int x, int y, int width, int height) {
 }
 
 void GpuState::ChangeState(const RenderState& state) {
-    const bool all = !m_stateKnown;
+    const bool setAll = !m_stateKnown;
     const RenderState old = m_state;
     m_state = state;
     m_stateKnown = true;
-    if (all || old.cull != state.cull) {
-        Switch(GL_CULL_FACE, state.cull != 0);
-        if (state.cull != 0) gl.CullFace(state.cull == 1 ? GL_FRONT : GL_BACK);
+
+    if (setAll || old.cull != state.cull) {
+        // 0 culls nothing, 1 front faces, 2 back faces.
+        const bool culls = state.cull != 0;
+        SetEnabled(GL_CULL_FACE, culls);
+        if (culls) gl.CullFace(state.cull == 1 ? GL_FRONT : GL_BACK);
     }
-    if (all || old.mirrored != state.mirrored) gl.FrontFace(state.mirrored ? GL_CCW : GL_CW);
-    if (all || old.depthWrite != state.depthWrite) gl.DepthMask(state.depthWrite ? GL_TRUE : GL_FALSE);
-    if (all || old.depthTest != state.depthTest) {
-        Switch(GL_DEPTH_TEST, state.depthTest != 0);
+    if (setAll || old.mirrored != state.mirrored) gl.FrontFace(state.mirrored ? GL_CCW : GL_CW);
+    if (setAll || old.depthWrite != state.depthWrite) gl.DepthMask(state.depthWrite ? GL_TRUE : GL_FALSE);
+    if (setAll || old.depthTest != state.depthTest) {
+        SetEnabled(GL_DEPTH_TEST, state.depthTest != 0);
         gl.DepthFunc(DepthTest(state.depthTest));
     }
-    if (all || old.colourWrite != state.colourWrite) {
+    if (setAll || old.colourWrite != state.colourWrite) {
         const GLboolean on = state.colourWrite ? GL_TRUE : GL_FALSE;
         gl.ColorMask(on, on, on, on);
     }
-    if (all || old.blendSource != state.blendSource || old.blendDestination != state.blendDestination) {
-        Switch(GL_BLEND, state.blendSource != 1 || state.blendDestination != 0);
+    if (setAll || old.blendSource != state.blendSource || old.blendDestination != state.blendDestination) {
+        // The factors one and zero replace the old colour, which needs no blending.
+        const bool replacesColour = state.blendSource == 1 && state.blendDestination == 0;
+        SetEnabled(GL_BLEND, !replacesColour);
         gl.BlendFunc(BlendFactor(state.blendSource), BlendFactor(state.blendDestination));
     }
 }

@@ -20,6 +20,7 @@ GpuTexture::~GpuTexture() {
 }
 
 const GlFormat& ToGlFormat(TextureFormat format) {
+    // In the order of TextureFormat.
     static constexpr GlFormat Formats[] = {
         {GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE, 4},
         {GL_RGBA16F, GL_RGBA, GL_HALF_FLOAT, 8},
@@ -34,6 +35,7 @@ const GlFormat& ToGlFormat(TextureFormat format) {
 
 namespace {
 
+/// Creates the OpenGL texture, without pixels.
 void MakeStorage(GpuTexture& gpu, uint32_t target, int width, int height, TextureFormat format, int mips,
                  int layers = 1) {
     gpu.target = target;
@@ -55,23 +57,28 @@ void UploadMipLevels(const Texture& texture, const std::vector<std::byte>& pictu
     }
 }
 
-void Upload(const Texture& texture, const std::vector<std::byte>& smaller, GpuTexture& gpu) {
+/// Uploads the changed pixels. `mipPixels`: the pixels of the smaller mip levels; if empty, the driver
+/// calculates these levels.
+void Upload(const Texture& texture, const std::vector<std::byte>& mipPixels, GpuTexture& gpu) {
     if (texture.Bytes().empty()) return;
     const GlFormat& format = ToGlFormat(texture.Format());
     gpuState.BindForUpdate(gpu.target, gpu.name);
-    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 1);
+
     if (gpu.changes.empty()) gpu.changes.push_back({0, 0, texture.Width(), texture.Height()});
+    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 1);
     gl.PixelStorei(GL_UNPACK_ROW_LENGTH, texture.Width());
     for (const GpuTexture::Region& part : gpu.changes) {
-        const size_t first =
+        const size_t firstPixel =
             static_cast<size_t>(part.y) * static_cast<size_t>(texture.Width()) + static_cast<size_t>(part.x);
-        gl.TexSubImage2D(GL_TEXTURE_2D, 0, part.x, part.y, part.width, part.height, format.layout,
-                         format.type, texture.Bytes().data() + first * static_cast<size_t>(format.bytes));
+        const std::byte* pixels = texture.Bytes().data() + firstPixel * static_cast<size_t>(format.bytes);
+        gl.TexSubImage2D(GL_TEXTURE_2D, /*mip=*/0, part.x, part.y, part.width, part.height, format.layout,
+                         format.type, pixels);
     }
     gl.PixelStorei(GL_UNPACK_ROW_LENGTH, 0);
     gpu.changes.clear();
-    if (!smaller.empty())
-        UploadMipLevels(texture, smaller);
+
+    if (!mipPixels.empty())
+        UploadMipLevels(texture, mipPixels);
     else if (texture.MipCount() > 1)
         gl.GenerateMipmap(GL_TEXTURE_2D);
 }
@@ -82,21 +89,30 @@ void Upload(const Texture& texture, const std::vector<std::byte>& smaller, GpuTe
 /// If all pixels change, as with each frame of a film, creates a new OpenGL texture each time. If only some
 /// pixels change, as with new letters of a font, two OpenGL textures take turns.
 void ReplaceStorage(const Texture& texture, GpuTexture& gpu) {
-    const bool filled = gpu.version != 0;
-    if (!filled || !Limits().waitsForTextures || gpu.target != GL_TEXTURE_2D) return;
-    std::vector<GpuTexture::Region> changes = gpu.changes;
-    if (changes.empty())
-        DiscardGpuObject(GpuObject::Texture, std::exchange(gpu.name, 0));
-    else
-        std::swap(gpu.name, gpu.other);
-    if (gpu.name != 0) {
-        gpu.changes.insert(gpu.changes.end(), gpu.missed.begin(), gpu.missed.end());
+    const bool hasPixels = gpu.version != 0;
+    if (!hasPixels || !Limits().waitsForTextures || gpu.target != GL_TEXTURE_2D) return;
+
+    std::vector<GpuTexture::Region> newChanges = gpu.changes;
+    const bool hasChangedCompletely = newChanges.empty();
+    if (hasChangedCompletely) {
+        DiscardGpuObject(GpuObject::Texture, gpu.name);
+        DiscardGpuObject(GpuObject::Texture, gpu.other);
+        gpu.name = gpu.other = 0;
     } else {
+        std::swap(gpu.name, gpu.other);
+    }
+
+    if (gpu.name == 0) {
+        // Upload all pixels to the new texture.
         MakeStorage(gpu, gpu.target, texture.Width(), texture.Height(), texture.Format(), texture.MipCount());
         gpu.changes.clear();
+    } else {
+        // The other texture also needs the changes that it has missed.
+        gpu.changes.insert(gpu.changes.end(), gpu.missed.begin(), gpu.missed.end());
     }
-    if (changes.empty()) DiscardGpuObject(GpuObject::Texture, std::exchange(gpu.other, 0));
-    gpu.missed = std::move(changes);
+    // The texture that was in use so far doesn't get the new changes now.
+    gpu.missed = std::move(newChanges);
+    // Make SetSampling() set the filter and the wrap mode of this texture.
     gpu.filter = gpu.wrap = -1;
 }
 
@@ -106,65 +122,78 @@ void SetSampling(const Texture& texture, GpuTexture& gpu) {
     gpu.filter = filter;
     gpu.wrap = wrap;
     gpuState.BindForUpdate(gpu.target, gpu.name);
-    const bool smooth =
-        texture.filter == TextureFilter::Bilinear && texture.Format() != TextureFormat::Depth &&
-        texture.Format() != TextureFormat::RgbaFloat && texture.Format() != TextureFormat::Numbers;
-    const bool mips = texture.MipCount() > 1;
-    const GLint smaller = smooth ? (mips ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR)
-                                 : (mips ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST);
-    gl.TexParameteri(gpu.target, GL_TEXTURE_MIN_FILTER, smaller);
-    gl.TexParameteri(gpu.target, GL_TEXTURE_MAG_FILTER, smooth ? GL_LINEAR : GL_NEAREST);
+
+    // OpenGL ES can't filter depths, 32-bit floats and integers.
+    const bool canBeFiltered = texture.Format() != TextureFormat::Depth &&
+                               texture.Format() != TextureFormat::RgbaFloat &&
+                               texture.Format() != TextureFormat::Numbers;
+    const bool isSmooth = texture.filter == TextureFilter::Bilinear && canBeFiltered;
+    const bool hasMips = texture.MipCount() > 1;
+    GLint minFilter = isSmooth ? GL_LINEAR : GL_NEAREST;
+    if (hasMips) minFilter = isSmooth ? GL_LINEAR_MIPMAP_LINEAR : GL_NEAREST_MIPMAP_NEAREST;
+    gl.TexParameteri(gpu.target, GL_TEXTURE_MIN_FILTER, minFilter);
+    gl.TexParameteri(gpu.target, GL_TEXTURE_MAG_FILTER, isSmooth ? GL_LINEAR : GL_NEAREST);
     // Keep textures sharp when they're seen at a flat angle, such as paving towards the horizon.
-    if (smooth && mips && Limits().anisotropy > 1)
+    if (isSmooth && hasMips && Limits().anisotropy > 1)
         gl.TexParameterf(gpu.target, GL_TEXTURE_MAX_ANISOTROPY_EXT, Limits().anisotropy);
+
     const GLint edge = texture.wrap == TextureWrap::Repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
     gl.TexParameteri(gpu.target, GL_TEXTURE_WRAP_S, edge);
     gl.TexParameteri(gpu.target, GL_TEXTURE_WRAP_T, edge);
 }
 
-const GpuTexture& BlackTexture() {
-    static const Texture& black = *[] {
-        auto* texture = new Texture(1, 1);
-        texture->SetPixel(0, 0, Colour::Black());
-        return texture;
-    }();
-    return GpuTexture::Prepare(&black);
+const Texture* MakeBlackTexture() {
+    auto* texture = new Texture(1, 1);
+    texture->SetPixel(0, 0, Colour::Black());
+    return texture;
 }
 
-uint32_t MakeRenderbuffer(uint32_t stored, const TextureDescription& description, int samples) {
+const GpuTexture& BlackTexture() {
+    static const Texture* const black = MakeBlackTexture();
+    return GpuTexture::Prepare(black);
+}
+
+uint32_t MakeRenderbuffer(uint32_t storedFormat, const TextureDescription& description, int samples) {
     uint32_t buffer = 0;
     gl.GenRenderbuffers(1, &buffer);
     gl.BindRenderbuffer(GL_RENDERBUFFER, buffer);
-    gl.RenderbufferStorageMultisample(GL_RENDERBUFFER, samples, stored, description.width,
+    gl.RenderbufferStorageMultisample(GL_RENDERBUFFER, samples, storedFormat, description.width,
                                       description.height);
     return buffer;
 }
 
+/// What a framebuffer draws into: textures, the first layers of texture arrays, or renderbuffers. 0 for none.
 struct Attachments {
+    enum class Kind { Textures, Layers, Renderbuffers };
+
     uint32_t colour = 0, depth = 0;
-    bool buffers = false, layers = false;
+    Kind kind = Kind::Textures;
 };
 
 uint32_t MakeFramebuffer(const Attachments& attached) {
     uint32_t framebuffer = 0;
     gl.GenFramebuffers(1, &framebuffer);
-    gpuState.BindFramebuffer(framebuffer, 1, 1);
+    gpuState.BindFramebuffer(framebuffer, /*width=*/1, /*height=*/1);
+
     const auto attach = [&](GLenum place, uint32_t name) {
         if (name == 0) return;
-        if (attached.buffers)
+        if (attached.kind == Attachments::Kind::Renderbuffers)
             gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, place, GL_RENDERBUFFER, name);
-        else if (attached.layers)
-            gl.FramebufferTextureLayer(GL_FRAMEBUFFER, place, name, 0, 0);
+        else if (attached.kind == Attachments::Kind::Layers)
+            gl.FramebufferTextureLayer(GL_FRAMEBUFFER, place, name, /*mip=*/0, /*layer=*/0);
         else
-            gl.FramebufferTexture2D(GL_FRAMEBUFFER, place, GL_TEXTURE_2D, name, 0);
+            gl.FramebufferTexture2D(GL_FRAMEBUFFER, place, GL_TEXTURE_2D, name, /*mip=*/0);
     };
     attach(GL_COLOR_ATTACHMENT0, attached.colour);
     attach(GL_DEPTH_ATTACHMENT, attached.depth);
-    if (attached.colour == 0) {
+
+    const bool hasOnlyDepth = attached.colour == 0;
+    if (hasOnlyDepth) {
         const GLenum none = GL_NONE;
         gl.DrawBuffers(1, &none);
         gl.ReadBuffer(GL_NONE);
     }
+
     const GLenum status = gl.CheckFramebufferStatus(GL_FRAMEBUFFER);
     if (status != GL_FRAMEBUFFER_COMPLETE)
         LogError("Can't render into a texture: its framebuffer has the status {0}", status);
@@ -175,26 +204,31 @@ uint32_t MakeFramebuffer(const Attachments& attached) {
 
 const GpuTexture& GpuTexture::Prepare(const Texture* texture) {
     if (!texture) return BlackTexture();
-    if (const RenderTexture* drawn = texture->AsTarget()) {
-        GpuTexture& gpu = PrepareTarget(*drawn);
-        ResolveSamples(gpu, drawn->Description());
+
+    if (const RenderTexture* renderTexture = texture->AsTarget()) {
+        GpuTexture& gpu = PrepareTarget(*renderTexture);
+        ResolveSamples(gpu, renderTexture->Description());
         SetSampling(*texture, gpu);
         return gpu;
     }
+
     if (!texture->m_gpu) {
-        auto made = std::make_unique<GpuTexture>();
-        const bool cube = dynamic_cast<const CubeTexture*>(texture) != nullptr;
-        MakeStorage(*made, cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, texture->Width(), texture->Height(),
-                    texture->Format(), texture->MipCount());
-        texture->m_gpu = std::move(made);
+        auto created = std::make_unique<GpuTexture>();
+        const bool isCube = dynamic_cast<const CubeTexture*>(texture) != nullptr;
+        MakeStorage(*created, isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, texture->Width(),
+                    texture->Height(), texture->Format(), texture->MipCount());
+        texture->m_gpu = std::move(created);
     }
+
     GpuTexture& gpu = *texture->m_gpu;
-    if (gpu.version != texture->m_version) {
+    const bool hasNewPixels = gpu.version != texture->m_version;
+    if (hasNewPixels) {
         ReplaceStorage(*texture, gpu);
-        std::vector<std::byte> smaller = std::exchange(texture->m_mipPixels, {});
-        // `smaller` has the mip levels of the texture's first pixels. Drop it if the pixels have changed.
-        if (texture->m_version != 1) smaller.clear();
-        Upload(*texture, smaller, gpu);
+        // `m_mipPixels` has the mip levels of the texture's first pixels. Drop it if the pixels have changed.
+        std::vector<std::byte> mipPixels = std::exchange(texture->m_mipPixels, {});
+        const bool areFirstPixels = texture->m_version == 1;
+        if (!areFirstPixels) mipPixels.clear();
+        Upload(*texture, mipPixels, gpu);
     }
     gpu.version = texture->m_version;
     SetSampling(*texture, gpu);
@@ -204,43 +238,53 @@ const GpuTexture& GpuTexture::Prepare(const Texture* texture) {
 GpuTexture& GpuTexture::PrepareTarget(const RenderTexture& target) {
     if (target.m_gpu) return *target.m_gpu;
     const TextureDescription& description = target.Description();
-    auto made = std::make_unique<GpuTexture>();
-    GpuTexture& gpu = *made;
-    const bool layers = description.layers > 1;
-    MakeStorage(gpu, layers ? GL_TEXTURE_2D_ARRAY : GL_TEXTURE_2D, description.width, description.height,
+    auto created = std::make_unique<GpuTexture>();
+    GpuTexture& gpu = *created;
+    const bool hasLayers = description.layers > 1;
+    MakeStorage(gpu, hasLayers ? GL_TEXTURE_2D_ARRAY : GL_TEXTURE_2D, description.width, description.height,
                 description.format, description.mips, description.layers);
-    const bool depthOnly = description.format == TextureFormat::Depth;
-    const uint32_t colour = depthOnly ? 0 : gpu.name;
-    uint32_t depth = depthOnly ? gpu.name : 0;
-    if (description.depthBits > 0 && !depthOnly) depth = Prepare(target.m_depth.Get()).name;
+
+    // Create the framebuffer for reading.
+    const bool isDepthTexture = description.format == TextureFormat::Depth;
+    const uint32_t colour = isDepthTexture ? 0 : gpu.name;
+    uint32_t depth = isDepthTexture ? gpu.name : 0;
+    if (description.depthBits > 0 && !isDepthTexture) depth = Prepare(target.m_depth.Get()).name;
+    const auto kind = hasLayers ? Attachments::Kind::Layers : Attachments::Kind::Textures;
+    gpu.plainFramebuffer = MakeFramebuffer({.colour = colour, .depth = depth, .kind = kind});
+
+    // Create those for drawing, with and without depth. Without multisampling, they draw into the texture
+    // itself.
     const int samples = description.randomWrite ? 1 : std::min(description.samples, Limits().samples);
-    gpu.plainFramebuffer = MakeFramebuffer({colour, depth, false, layers});
     if (samples > 1) {
+        constexpr auto Renderbuffers = Attachments::Kind::Renderbuffers;
         gpu.colourSamples = MakeRenderbuffer(ToGlFormat(description.format).stored, description, samples);
         if (depth) gpu.depthSamples = MakeRenderbuffer(GL_DEPTH_COMPONENT32F, description, samples);
-        gpu.framebuffer = MakeFramebuffer({gpu.colourSamples, gpu.depthSamples, true});
-        gpu.colourFramebuffer = MakeFramebuffer({gpu.colourSamples, 0, true});
+        gpu.framebuffer =
+            MakeFramebuffer({.colour = gpu.colourSamples, .depth = gpu.depthSamples, .kind = Renderbuffers});
+        gpu.colourFramebuffer = MakeFramebuffer({.colour = gpu.colourSamples, .kind = Renderbuffers});
     } else if (depth && colour) {
         gpu.framebuffer = gpu.plainFramebuffer;
-        gpu.colourFramebuffer = MakeFramebuffer({colour, 0, false, layers});
+        gpu.colourFramebuffer = MakeFramebuffer({.colour = colour, .kind = kind});
     } else {
         gpu.framebuffer = gpu.colourFramebuffer = gpu.plainFramebuffer;
     }
-    target.m_gpu = std::move(made);
+    target.m_gpu = std::move(created);
     return gpu;
 }
 
 void ResolveSamples(GpuTexture& texture, const TextureDescription& description) {
-    if (texture.unresolved && texture.colourSamples != 0) {
-        const uint32_t before = gpuState.Framebuffer();
+    const bool hasSamples = texture.colourSamples != 0;
+    if (texture.unresolved && hasSamples) {
+        const uint32_t framebufferBefore = gpuState.Framebuffer();
         gl.BindFramebuffer(GL_READ_FRAMEBUFFER, texture.framebuffer);
         gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, texture.plainFramebuffer);
         const GLbitfield depth = texture.depthSamples ? GL_DEPTH_BUFFER_BIT : 0;
         gl.BlitFramebuffer(0, 0, description.width, description.height, 0, 0, description.width,
                            description.height, GL_COLOR_BUFFER_BIT | depth, GL_NEAREST);
-        gl.BindFramebuffer(GL_FRAMEBUFFER, before);
+        gl.BindFramebuffer(GL_FRAMEBUFFER, framebufferBefore);
     }
     texture.unresolved = false;
+
     if (texture.staleMips && description.automaticMips && description.mips > 1) {
         gpuState.BindForUpdate(texture.target, texture.name);
         gl.GenerateMipmap(texture.target);

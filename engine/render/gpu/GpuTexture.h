@@ -23,7 +23,9 @@ public:
     uint32_t name = 0;
     /// GL_TEXTURE_2D, GL_TEXTURE_2D_ARRAY or GL_TEXTURE_CUBE_MAP.
     uint32_t target = 0;
+    /// False if other code deletes the OpenGL texture `name`.
     bool owned = true;
+    /// The version of the texture's pixels that was last uploaded; 0 for none.
     uint32_t version = 0;
     /// A rectangle whose pixels have changed since `version` was uploaded. If the texture has a newer
     /// version, but `changes` is empty, all pixels have changed.
@@ -42,7 +44,9 @@ public:
     /// `framebuffer`: with depth. `colourFramebuffer`: without depth, for full-screen passes that read the
     /// depth. `plainFramebuffer`: without multisampling, for reading.
     uint32_t framebuffer = 0, colourFramebuffer = 0, plainFramebuffer = 0;
+    /// The renderbuffers for multisampling; 0 without it.
     uint32_t colourSamples = 0, depthSamples = 0;
+    /// True if something was drawn since ResolveSamples() last resolved the samples and updated the mipmaps.
     bool unresolved = false, staleMips = false;
 };
 

@@ -29,6 +29,7 @@ public:
 
 private:
     bool IsSending();
+    /// Sends frames to the window on `m_thread`, until `m_isStopping` is true.
     void Run();
 
     std::unique_ptr<XWindow> m_window;
@@ -40,8 +41,11 @@ private:
 
     std::mutex m_mutex;
     std::condition_variable m_changed;
-    bool m_sends = false, m_stops = false;
-    /// The pixels that are being sent. Only `m_thread` may use them while `m_sends` is true.
+    /// True from when FinishShowing() has copied a frame to `m_pixels` until `m_thread` has sent it.
+    bool m_hasFrame = false;
+    /// Tells `m_thread` to end.
+    bool m_isStopping = false;
+    /// The pixels that are being sent. Only `m_thread` may use them while `m_hasFrame` is true.
     std::vector<std::byte> m_pixels;
     int m_width = 0, m_height = 0;
     std::thread m_thread;

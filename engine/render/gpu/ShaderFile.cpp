@@ -31,6 +31,7 @@ Asset<Texture> PlainTexture(const std::string& name) {
     return texture;
 }
 
+/// Reads a shader file; the comment on class Shader describes the format.
 class ShaderReader {
 public:
     using Include = std::function<std::string(const std::string&)>;
@@ -42,25 +43,30 @@ public:
         ReadFile(text, file);
         if (m_source->name.empty())
             throw InvalidArgumentError(file + ": the line \"@shader NAME\" is missing");
+
         for (ShaderPass& pass : m_source->passes) {
             pass.vertex = m_shared + pass.vertex;
             pass.fragment = m_shared + pass.fragment;
-            if (!pass.compute.empty()) pass.compute = m_shared + pass.compute;
+            const bool isKernel = !pass.compute.empty();
+            if (isKernel) pass.compute = m_shared + pass.compute;
         }
         return std::move(m_source);
     }
 
 private:
     void ReadFile(std::string_view text, const std::string& file) {
-        const size_t number = m_source->files.size();
+        const size_t fileNumber = m_source->files.size();
         m_source->files.push_back(file);
-        if (number > 64) throw InvalidArgumentError(file + ": files include each other");
-        bool placed = false;
+        if (fileNumber > 64) throw InvalidArgumentError(file + ": files include each other");
+
+        // The shader's text is put together from pieces. A #line before each piece makes the compiler report
+        // errors with the file and line where they are.
+        bool needsLineDirective = true;
         int lineNumber = 0;
         for (const std::string& line : Split(text, "\n")) {
             ++lineNumber;
             if (line.starts_with("@")) {
-                placed = false;
+                needsLineDirective = true;
                 try {
                     ReadDirective(line);
                 } catch (const std::exception& error) {
@@ -68,19 +74,30 @@ private:
                 }
                 continue;
             }
+
             std::string& section = CurrentSection();
-            if (!placed) section += Format("#line {0} {1}\n", lineNumber, number);
-            placed = true;
+            if (needsLineDirective) section += Format("#line {0} {1}\n", lineNumber, fileNumber);
+            needsLineDirective = false;
             section += line + "\n";
         }
     }
 
+    /// Returns the text to which lines are added at the moment.
     std::string& CurrentSection() {
         if (m_source->passes.empty() || m_stage == Stage::Shared) return m_shared;
         ShaderPass& pass = m_source->passes.back();
-        return m_stage == Stage::Vertex     ? pass.vertex
-               : m_stage == Stage::Fragment ? pass.fragment
-                                            : pass.compute;
+        if (m_stage == Stage::Vertex) return pass.vertex;
+        if (m_stage == Stage::Fragment) return pass.fragment;
+        return pass.compute;
+    }
+
+    /// Returns `first` and the words that follow it on the line.
+    static std::vector<std::string> ReadWords(const std::string& first, std::istringstream& words) {
+        std::vector<std::string> all;
+        if (!first.empty()) all.push_back(first);
+        std::string word;
+        while (words >> word) all.push_back(word);
+        return all;
     }
 
     void ReadDirective(const std::string& line) {
@@ -96,7 +113,8 @@ private:
         } else if (directive == "value") {
             ReadValue(first, words);
         } else if (directive == "keywords") {
-            for (; !first.empty(); first.clear(), words >> first) m_source->keywords.emplace_back(first);
+            for (const std::string& keyword : ReadWords(first, words))
+                m_source->keywords.emplace_back(keyword);
             if (m_source->keywords.size() > 30)
                 throw InvalidArgumentError("a shader can have at most 30 keywords");
         } else if (directive == "include") {
@@ -112,19 +130,22 @@ private:
                                                 : Stage::Compute;
         } else if (directive == "state") {
             if (m_source->passes.empty()) throw InvalidArgumentError("@state must come after a @pass");
-            for (; !first.empty(); first.clear(), words >> first) ReadState(m_source->passes.back(), first);
+            for (const std::string& state : ReadWords(first, words))
+                ReadState(m_source->passes.back(), state);
         } else {
             throw InvalidArgumentError("unknown directive @" + directive);
         }
     }
 
+    /// Reads the rest of a @value line: the value's type, its default, and "main" or "instance".
     void ReadValue(const std::string& name, std::istringstream& words) {
-        std::string kind, word;
+        std::string kind;
         words >> kind;
-        std::vector<std::string> rest;
-        while (words >> word) rest.push_back(word);
-        ShaderValues& values = m_source->defaults;
+        const std::vector<std::string> rest = ReadWords("", words);
+        // Numbers that are missing at the end are 0.
         const auto number = [&](size_t i) { return i < rest.size() ? ParseNumber<float>(rest[i]) : 0.0f; };
+
+        ShaderValues& values = m_source->defaults;
         if (kind == "float") {
             values.SetFloat(name, number(0));
         } else if (kind == "integer") {
@@ -137,20 +158,29 @@ private:
         } else {
             throw InvalidArgumentError("unknown type of value: " + kind);
         }
+
         if (std::ranges::find(rest, "instance") != rest.end()) AddInstanceValue(name);
     }
 
     void AddInstanceValue(PropertyName name) {
+        const auto countNumbers = [](ShaderValues::Kind kind) {
+            return kind == ShaderValues::Kind::Vector ? 4 : 1;
+        };
         const ShaderValues::Kind kind = m_source->defaults.Find(name)->kind;
+
+        // The value's numbers come after those of the last instance value.
         int place = 0;
-        for (const auto& value : m_source->instanceValues)
-            place = value.place + (value.kind == ShaderValues::Kind::Vector ? 4 : 1);
-        if (kind == ShaderValues::Kind::Texture || place + (kind == ShaderValues::Kind::Vector ? 4 : 1) > 4)
+        if (!m_source->instanceValues.empty()) {
+            const ShaderSource::InstanceValue& last = m_source->instanceValues.back();
+            place = last.place + countNumbers(last.kind);
+        }
+        if (kind == ShaderValues::Kind::Texture || place + countNumbers(kind) > 4)
             throw InvalidArgumentError(
                 "the instance values of a shader can have at most four numbers, and can't be textures");
         m_source->instanceValues.push_back({name, kind, place});
     }
 
+    /// Reads a word of a @state line, such as "cull=back".
     void ReadState(ShaderPass& pass, const std::string& word) {
         static const std::map<std::string, StateValue ShaderPass::*> States = {
             {"cull", &ShaderPass::cull},
@@ -159,19 +189,21 @@ private:
             {"source", &ShaderPass::source},
             {"destination", &ShaderPass::destination}};
         static const std::map<std::string, float> Words = {{"off", 0}, {"on", 1}, {"front", 1}, {"back", 2}};
+
         const size_t equals = word.find('=');
         const auto state = States.find(word.substr(0, equals));
         if (equals == std::string::npos || state == States.end())
             throw InvalidArgumentError("unknown state: " + word);
+
         const std::string value = word.substr(equals + 1);
         StateValue& target = pass.*state->second;
         const auto known = Words.find(value);
         if (known != Words.end())
-            target = {known->second, {}};
+            target = {.number = known->second, .name = {}};
         else if (value.starts_with("_"))
-            target = {0, value};
+            target = {.number = 0, .name = value};
         else
-            target = {ParseNumber<float>(value), {}};
+            target = {.number = ParseNumber<float>(value), .name = {}};
     }
 
     template <typename T>
@@ -185,26 +217,31 @@ private:
 
     const Include& m_include;
     std::unique_ptr<ShaderSource> m_source = std::make_unique<ShaderSource>();
+    /// Text before the first pass, which all stages begin with.
     std::string m_shared;
+    /// The stage whose text is being read.
     Stage m_stage = Stage::Shared;
 };
 
 }  // namespace
 
 bool ShaderSource::WriteInstanceValues(const ShaderValues* block, float* numbers) const {
-    size_t found = 0;
+    size_t valuesFromBlock = 0;
     for (const InstanceValue& value : instanceValues) {
-        const bool own = block && block->Has(value.name);
-        found += own ? 1 : 0;
-        const ShaderValues& from = own ? *block : defaults;
+        const bool isInBlock = block && block->Has(value.name);
+        if (isInBlock) ++valuesFromBlock;
+
+        const ShaderValues& source = isInBlock ? *block : defaults;
         if (value.kind == ShaderValues::Kind::Vector) {
-            const Vector4 vector = from.GetVector(value.name);
+            // A vector takes all four numbers, so it's the only instance value.
+            const Vector4 vector = source.GetVector(value.name);
             std::copy_n(&vector.x, 4, numbers);
         } else {
-            numbers[value.place] = from.GetFloat(value.name);
+            numbers[value.place] = source.GetFloat(value.name);
         }
     }
-    return !block || found == block->Entries().size();
+    const bool hasWrittenWholeBlock = !block || valuesFromBlock == block->Entries().size();
+    return hasWrittenWholeBlock;
 }
 
 std::unique_ptr<ShaderSource> ParseShader(std::string_view text, const std::string& file,

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cctype>
+#include <optional>
 
 #include "engine/base/Log.h"
 #include "engine/render/Material.h"
@@ -16,12 +17,13 @@ namespace {
 std::string InsertFileNames(const std::string& log, const std::vector<std::string>& files) {
     std::string named;
     for (const std::string& line : Split(log, "\n")) {
+        // The first number in the line is that of the file, if a colon follows.
         size_t begin = 0;
         while (begin < line.size() && !std::isdigit(static_cast<unsigned char>(line[begin]))) ++begin;
         const size_t colon = line.find(':', begin);
-        const auto number = colon == std::string::npos
-                                ? std::nullopt
-                                : ParseInteger<uint32_t>(line.substr(begin, colon - begin));
+        std::optional<uint32_t> number;
+        if (colon != std::string::npos) number = ParseInteger<uint32_t>(line.substr(begin, colon - begin));
+
         if (!named.empty()) named += '\n';
         if (number && *number < files.size())
             named += line.substr(0, begin) + files[*number] + line.substr(colon);
@@ -31,6 +33,8 @@ std::string InsertFileNames(const std::string& log, const std::vector<std::strin
     return named;
 }
 
+/// Returns the compiler's log for a shader or a program. `get` and `read`: the OpenGL functions for this kind
+/// of object.
 std::string LogOf(GLuint name, decltype(gl.GetShaderiv) get, decltype(gl.GetShaderInfoLog) read) {
     GLint length = 0;
     get(name, GL_INFO_LOG_LENGTH, &length);
@@ -85,10 +89,11 @@ void FindBuffers(Program& program) {
     }
 }
 
+/// Finds the program's uniforms and images. Gives each texture a unit of its own.
 void FindUniforms(Program& program) {
     GLint count = 0;
     gl.GetProgramiv(program.name, GL_ACTIVE_UNIFORMS, &count);
-    int unit = 0;
+    int nextUnit = 0;
     gpuState.UseProgram(program.name);
     for (GLint i = 0; i < count; ++i) {
         char text[256];
@@ -99,6 +104,7 @@ void FindUniforms(Program& program) {
         std::string_view name(text, static_cast<size_t>(length));
         const GLint location = gl.GetUniformLocation(program.name, text);
         if (location < 0) continue;  // in a uniform block
+        // OpenGL adds this to the names of arrays.
         if (name.ends_with("[0]")) name.remove_suffix(3);
         if (type == GL_IMAGE_2D) {
             GLint place = 0;
@@ -106,37 +112,91 @@ void FindUniforms(Program& program) {
             program.images.push_back({name, static_cast<uint32_t>(place)});
             continue;
         }
-        const bool sampler = IsSampler(type);
+
+        const bool isSampler = IsSampler(type);
         // Remember the uniform's numbers, so that equal ones aren't uploaded again. At first they're 0, as in
         // the driver. Four for each element are enough, because matrices aren't remembered.
-        const size_t numbers = sampler || type == GL_FLOAT_MAT4 ? 0 : static_cast<size_t>(size) * 4;
-        program.uniforms.push_back(
-            {name, location, type, size, sampler ? unit : -1, std::vector<float>(numbers)});
-        if (sampler) gl.Uniform1i(location, unit++);
+        const size_t numbers = isSampler || type == GL_FLOAT_MAT4 ? 0 : static_cast<size_t>(size) * 4;
+        program.uniforms.push_back({.name = name,
+                                    .location = location,
+                                    .type = type,
+                                    .count = size,
+                                    .unit = isSampler ? nextUnit : -1,
+                                    .uploaded = std::vector<float>(numbers)});
+        if (isSampler) {
+            gl.Uniform1i(location, nextUnit);
+            ++nextUnit;
+        }
     }
-    const auto place = [&](const char* block, GLuint at) {
-        const GLuint index = gl.GetUniformBlockIndex(program.name, block);
-        if (index != GL_INVALID_INDEX) gl.UniformBlockBinding(program.name, index, at);
-    };
-    place("CameraBlock", CameraBlockPlace);
-    place("BonesBlock", BonesBlockPlace);
 }
 
-}  // namespace
+/// Connects a uniform block with the binding to which its buffer is bound, if the program has such a block.
+void BindUniformBlock(const Program& program, const char* block, GLuint binding) {
+    const GLuint index = gl.GetUniformBlockIndex(program.name, block);
+    if (index != GL_INVALID_INDEX) gl.UniformBlockBinding(program.name, index, binding);
+}
 
 /// Returns a #define for each instance value, so that the vertex stage can read it by its name.
-static std::string InstanceValueDefines(const ShaderSource& source) {
+std::string InstanceValueDefines(const ShaderSource& source) {
     std::string text;
     for (const auto& [name, kind, place] : source.instanceValues) {
         const std::string number = Format("instanceValues[{0}]", place);
         text += "#define " + name.Text() + " ";
-        text += kind == ShaderValues::Kind::Vector    ? "instanceValues"
-                : kind == ShaderValues::Kind::Integer ? "int(round(" + number + "))"
-                                                      : number;
+        if (kind == ShaderValues::Kind::Vector)
+            text += "instanceValues";
+        else if (kind == ShaderValues::Kind::Integer)
+            text += "int(round(" + number + "))";
+        else
+            text += number;
         text += "\n";
     }
     return text;
 }
+
+/// Returns the lines that the text of each stage begins with: the version, the precisions, and a #define for
+/// each keyword that is on.
+std::string MakeHead(const ShaderSource& source, uint32_t keywordBits) {
+    std::string head =
+        "#version 320 es\nprecision highp float;\nprecision highp int;\nprecision highp sampler2D;\n"
+        "precision highp sampler2DShadow;\nprecision highp samplerCube;\n";
+    if (keywordBits & SkinnedKeyword) head += "#define SKINNED 1\n";
+    for (size_t i = 0; i < source.keywords.size(); ++i) {
+        if (keywordBits & 1u << i) head += "#define " + source.keywords[i].Text() + " 1\n";
+    }
+    return head;
+}
+
+/// Compiles the stages of a pass. Those that fail are 0, and `log` says why.
+std::vector<GLuint> CompileStages(const ShaderSource& source, const ShaderPass& pass, uint32_t keywordBits,
+                                  std::string& log) {
+    const std::string head = MakeHead(source, keywordBits);
+    const bool isKernel = !pass.compute.empty();
+    if (isKernel) return {Compile(GL_COMPUTE_SHADER, head + "#define COMPUTE 1\n" + pass.compute, log)};
+
+    const std::string vertexHead = head + "#define VERTEX 1\n" + InstanceValueDefines(source);
+    const GLuint vertex = Compile(GL_VERTEX_SHADER, vertexHead + pass.vertex, log);
+    const GLuint fragment = Compile(GL_FRAGMENT_SHADER, head + "#define FRAGMENT 1\n" + pass.fragment, log);
+    return {vertex, fragment};
+}
+
+/// Makes a program from compiled stages. Returns null if a stage is 0 or they don't fit together; in the
+/// latter case, adds the reason to `log`.
+std::unique_ptr<Program> Link(const std::vector<GLuint>& stages, std::string& log) {
+    const bool areAllCompiled = std::ranges::find(stages, 0u) == stages.end();
+    if (!areAllCompiled) return nullptr;
+
+    auto program = std::make_unique<Program>();
+    program->name = gl.CreateProgram();
+    for (const GLuint stage : stages) gl.AttachShader(program->name, stage);
+    gl.LinkProgram(program->name);
+    GLint isLinked = 0;
+    gl.GetProgramiv(program->name, GL_LINK_STATUS, &isLinked);
+    if (isLinked) return program;
+    log += LogOf(program->name, gl.GetProgramiv, gl.GetProgramInfoLog);
+    return nullptr;
+}
+
+}  // namespace
 
 Program::~Program() { DiscardGpuObject(GpuObject::Program, name); }
 
@@ -144,8 +204,8 @@ uint32_t ShaderSource::KeywordBits(const Material& material, bool shadowless) co
     static const PropertyName Shadowless("_SHADOWLESS");
     uint32_t bits = 0;
     for (size_t i = 0; i < keywords.size(); ++i) {
-        const bool on = keywords[i] == Shadowless ? shadowless : material.HasKeyword(keywords[i]);
-        bits |= on ? 1u << i : 0;
+        const bool isOn = keywords[i] == Shadowless ? shadowless : material.HasKeyword(keywords[i]);
+        if (isOn) bits |= 1u << i;
     }
     return bits;
 }
@@ -155,42 +215,24 @@ Program* ShaderSource::ProgramFor(size_t passNumber, uint32_t bits) {
     for (const ShaderPass::Variant& variant : pass.variants) {
         if (variant.keywords == bits) return variant.program.get();
     }
-    std::string head =
-        "#version 320 es\nprecision highp float;\nprecision highp int;\nprecision highp sampler2D;\n"
-        "precision highp sampler2DShadow;\nprecision highp samplerCube;\n";
-    if (bits & SkinnedKeyword) head += "#define SKINNED 1\n";
-    for (size_t i = 0; i < keywords.size(); ++i) {
-        if (bits & 1u << i) head += "#define " + keywords[i].Text() + " 1\n";
-    }
+
     std::string log;
-    std::vector<GLuint> stages;
-    if (pass.compute.empty()) {
-        const std::string values = InstanceValueDefines(*this);
-        stages.push_back(Compile(GL_VERTEX_SHADER, head + "#define VERTEX 1\n" + values + pass.vertex, log));
-        stages.push_back(Compile(GL_FRAGMENT_SHADER, head + "#define FRAGMENT 1\n" + pass.fragment, log));
-    } else {
-        stages.push_back(Compile(GL_COMPUTE_SHADER, head + "#define COMPUTE 1\n" + pass.compute, log));
-    }
-    auto program = std::make_unique<Program>();
-    GLint linked = 0;
-    if (std::ranges::find(stages, 0u) == stages.end()) {
-        program->name = gl.CreateProgram();
-        for (const GLuint stage : stages) gl.AttachShader(program->name, stage);
-        gl.LinkProgram(program->name);
-        gl.GetProgramiv(program->name, GL_LINK_STATUS, &linked);
-        if (!linked) log += LogOf(program->name, gl.GetProgramiv, gl.GetProgramInfoLog);
-    }
+    const std::vector<GLuint> stages = CompileStages(*this, pass, bits, log);
+    std::unique_ptr<Program> program = Link(stages, log);
     for (const GLuint stage : stages) {
-        if (stage) gl.DeleteShader(stage);
+        if (stage != 0) gl.DeleteShader(stage);
     }
-    if (linked) {
+
+    if (program) {
         FindUniforms(*program);
+        BindUniformBlock(*program, "CameraBlock", CameraBlockPlace);
+        BindUniformBlock(*program, "BonesBlock", BonesBlockPlace);
         FindBuffers(*program);
     } else {
         LogError("The shader {0} doesn't compile:\n{1}", name, InsertFileNames(log, files));
         failed = true;
-        program = nullptr;
     }
+    // Remember failures too, so that each one is logged only once.
     pass.variants.push_back({bits, std::move(program)});
     return pass.variants.back().program.get();
 }

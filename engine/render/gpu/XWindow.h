@@ -32,7 +32,9 @@ private:
     XWindow(xcb_connection_t* connection, uint32_t window, uint8_t depth, uint32_t format);
 
     xcb_connection_t* m_connection;
+    /// X11's IDs of the window and of the graphics context that copies pixels into it.
     uint32_t m_window, m_context;
+    /// Number of bits of a colour.
     uint8_t m_depth;
     /// `m_format`: the window's pixel format, as SDL numbers it. `m_converted`: the last pixels that
     /// ShowPixels() had to convert to that format.

@@ -11,6 +11,9 @@ namespace engine::model {
 
 namespace {
 
+/// The size of a file's header, and of the header of each chunk in it.
+constexpr size_t FileHeaderSize = 12, ChunkHeaderSize = 8;
+
 /// Types of numbers, with the values that stand for them in glTF files.
 enum Kind { Byte = 5120, UnsignedByte, Short, UnsignedShort, UnsignedInt = 5125, Float };
 
@@ -33,39 +36,56 @@ size_t SizeOf(int kind) {
 int ComponentsOf(const std::string& type) {
     if (type == "SCALAR") return 1;
     if (type == "MAT4") return 16;
-    if (type.size() == 4 && type.starts_with("VEC") && type[3] >= '2' && type[3] <= '4') return type[3] - '0';
+    if (type == "VEC2") return 2;
+    if (type == "VEC3") return 3;
+    if (type == "VEC4") return 4;
     GltfReader::ThrowError("an accessor has an unknown type");
 }
 
 template <typename T>
-T Read(std::string_view bytes, size_t place) {
+T Read(std::string_view bytes, size_t offset) {
     T value;
-    if (bytes.size() < sizeof value || place > bytes.size() - sizeof value)
-        GltfReader::ThrowError("it is truncated");
-    std::memcpy(&value, bytes.data() + place, sizeof value);
+    const bool isInside = bytes.size() >= sizeof value && offset <= bytes.size() - sizeof value;
+    if (!isInside) GltfReader::ThrowError("it is truncated");
+    std::memcpy(&value, bytes.data() + offset, sizeof value);
     return value;
 }
 
+/// Returns the content of the chunk that begins at `offset`. Its header consists of its length and its kind,
+/// with four bytes each.
+std::string_view ReadChunk(std::string_view bytes, size_t offset, std::string_view kind) {
+    const size_t length = Read<uint32_t>(bytes, offset);
+    const bool isKindRight = bytes.substr(offset + 4, 4) == kind;
+    const size_t begin = offset + ChunkHeaderSize;
+    if (!isKindRight || bytes.size() - begin < length) GltfReader::ThrowError("it is truncated");
+    return bytes.substr(begin, length);
+}
+
+/// With `normalised`, converts an integer to a fraction of the largest value of its type.
 template <typename T>
 float ToFloat(T value, bool normalised) {
     const float number = static_cast<float>(value);
-    return normalised ? std::max(number / static_cast<float>(std::numeric_limits<T>::max()), -1.0f) : number;
+    if (!normalised) return number;
+    // The smallest signed integer would give slightly less than -1.
+    const float largest = static_cast<float>(std::numeric_limits<T>::max());
+    return std::max(number / largest, -1.0f);
 }
 
-float NumberAt(std::string_view bytes, size_t place, int kind, bool normalised) {
+/// Reads a number of the type `kind`, and converts it to a float.
+float NumberAt(std::string_view bytes, size_t offset, int kind, bool normalised) {
     switch (kind) {
         case Byte:
-            return ToFloat(Read<int8_t>(bytes, place), normalised);
+            return ToFloat(Read<int8_t>(bytes, offset), normalised);
         case UnsignedByte:
-            return ToFloat(Read<uint8_t>(bytes, place), normalised);
+            return ToFloat(Read<uint8_t>(bytes, offset), normalised);
         case Short:
-            return ToFloat(Read<int16_t>(bytes, place), normalised);
+            return ToFloat(Read<int16_t>(bytes, offset), normalised);
         case UnsignedShort:
-            return ToFloat(Read<uint16_t>(bytes, place), normalised);
+            return ToFloat(Read<uint16_t>(bytes, offset), normalised);
         case UnsignedInt:
-            return ToFloat(Read<uint32_t>(bytes, place), normalised);
+            return ToFloat(Read<uint32_t>(bytes, offset), normalised);
         default:
-            return Read<float>(bytes, place);
+            return Read<float>(bytes, offset);
     }
 }
 
@@ -82,30 +102,25 @@ void GltfReader::ThrowError(const std::string& reason) {
 }
 
 void GltfReader::CountTowardsLimit(size_t numbers) const {
-    if (numbers > m_left) ThrowError("it is too large");
-    m_left -= numbers;
+    if (numbers > m_numbersLeft) ThrowError("it is too large");
+    m_numbersLeft -= numbers;
 }
 
 GltfReader::GltfReader(std::string_view bytes) {
     if (!bytes.starts_with("glTF") || Read<uint32_t>(bytes, 4) != 2)
         ThrowError("it isn't a binary glTF 2.0 file");
-    // The file has two chunks: the description as JSON, then the data. Each begins with its length and kind.
-    const auto chunk = [&](size_t place, std::string_view kind) -> std::string_view {
-        const size_t length = Read<uint32_t>(bytes, place);
-        if (bytes.substr(place + 4, 4) != kind || bytes.size() - place - 8 < length)
-            ThrowError("it is truncated");
-        return bytes.substr(place + 8, length);
-    };
-    const std::string_view text = chunk(12, "JSON");
-    m_root = JsonData::Parse(text);
-    const size_t next = 20 + text.size();
-    if (next < bytes.size()) m_bytes = chunk(next, std::string_view("BIN\0", 4));
+
+    // The file has two chunks: the description as JSON, then the data. A model without data lacks the second.
+    const std::string_view json = ReadChunk(bytes, FileHeaderSize, "JSON");
+    m_root = JsonData::Parse(json);
+    const size_t next = FileHeaderSize + ChunkHeaderSize + json.size();
+    if (next < bytes.size()) m_bytes = ReadChunk(bytes, next, std::string_view("BIN\0", 4));
 }
 
 const std::vector<JsonData>& GltfReader::List(const JsonData& data, std::string_view name) {
     static const JsonData none;
     const JsonData* list = data.GetValue(name);
-    return (list ? *list : none).Elements();
+    return list ? list->Elements() : none.Elements();
 }
 
 const JsonData& GltfReader::At(std::string_view name, int index) const {
@@ -119,38 +134,57 @@ std::string_view GltfReader::BufferViewBytes(int index) const {
     const JsonData& view = At("bufferViews", index);
     if (Index(view, "buffer") != 0 || At("buffers", 0).Has("uri"))
         ThrowError("data in separate files isn't supported");
-    const size_t begin = SizeAt(view, "byteOffset"), length = SizeAt(view, "byteLength");
-    if (begin > m_bytes.size() || length > m_bytes.size() - begin) ThrowError("it is truncated");
+
+    const size_t begin = SizeAt(view, "byteOffset");
+    const size_t length = SizeAt(view, "byteLength");
+    const bool isInside = begin <= m_bytes.size() && length <= m_bytes.size() - begin;
+    if (!isInside) ThrowError("it is truncated");
     return m_bytes.substr(begin, length);
 }
 
 GltfReader::Entries GltfReader::EntriesOf(int index) const {
     const JsonData& accessor = At("accessors", index);
-    const int view = Index(accessor, "bufferView"), kind = Index(accessor, "componentType");
+    const int view = Index(accessor, "bufferView");
     if (accessor.Has("sparse") || view < 0)
         ThrowError("an accessor is sparse or has no buffer view, which isn't supported");
+
+    const int kind = Index(accessor, "componentType");
     const int components = ComponentsOf(accessor.At("type").AsText());
-    const size_t entry = SizeOf(kind) * static_cast<size_t>(components);
-    const size_t count = SizeAt(accessor, "count"), begin = SizeAt(accessor, "byteOffset");
-    const size_t given = SizeAt(At("bufferViews", view), "byteStride"), stride = given ? given : entry;
+    const size_t entrySize = SizeOf(kind) * static_cast<size_t>(components);
+    const size_t count = SizeAt(accessor, "count");
+    const size_t begin = SizeAt(accessor, "byteOffset");
+
+    // If the file gives no stride, there are no gaps between the entries.
+    size_t stride = SizeAt(At("bufferViews", view), "byteStride");
+    if (stride == 0) stride = entrySize;
+
     std::string_view bytes = BufferViewBytes(view);
     bytes.remove_prefix(std::min(begin, bytes.size()));
-    const bool fits = count == 0 || (bytes.size() >= entry && (bytes.size() - entry) / stride >= count - 1);
-    if (!fits || stride < entry) ThrowError("it is truncated");
+    // The last entry may end without the gap that follows the others.
+    const bool fits =
+        count == 0 || (bytes.size() >= entrySize && (bytes.size() - entrySize) / stride >= count - 1);
+    if (!fits || stride < entrySize) ThrowError("it is truncated");
+
     CountTowardsLimit(count * static_cast<size_t>(components));
-    return {bytes, count, stride, kind, components, accessor.GetValue("normalized", false)};
+    return {.bytes = bytes,
+            .count = count,
+            .stride = stride,
+            .kind = kind,
+            .components = components,
+            .normalised = accessor.GetValue("normalized", false)};
 }
 
 std::vector<float> GltfReader::Numbers(int accessor, int components) const {
     const Entries entries = EntriesOf(accessor);
     if (entries.components != components) ThrowError("an accessor has the wrong number of components");
-    const size_t size = SizeOf(entries.kind);
+
+    const size_t numberSize = SizeOf(entries.kind);
     std::vector<float> numbers;
     numbers.reserve(entries.count * static_cast<size_t>(components));
     for (size_t i = 0; i < entries.count; ++i) {
         for (size_t c = 0; c < static_cast<size_t>(components); ++c) {
-            const float number =
-                NumberAt(entries.bytes, i * entries.stride + c * size, entries.kind, entries.normalised);
+            const size_t offset = i * entries.stride + c * numberSize;
+            const float number = NumberAt(entries.bytes, offset, entries.kind, entries.normalised);
             if (!std::isfinite(number)) ThrowError("it contains a number that is infinite or NaN");
             numbers.push_back(number);
         }
@@ -162,16 +196,16 @@ std::vector<uint32_t> GltfReader::Indices(int accessor) const {
     const Entries entries = EntriesOf(accessor);
     std::vector<uint32_t> indices(entries.count);
     for (size_t i = 0; i < entries.count; ++i) {
-        const size_t place = i * entries.stride;
+        const size_t offset = i * entries.stride;
         switch (entries.kind) {
             case UnsignedByte:
-                indices[i] = Read<uint8_t>(entries.bytes, place);
+                indices[i] = Read<uint8_t>(entries.bytes, offset);
                 break;
             case UnsignedShort:
-                indices[i] = Read<uint16_t>(entries.bytes, place);
+                indices[i] = Read<uint16_t>(entries.bytes, offset);
                 break;
             case UnsignedInt:
-                indices[i] = Read<uint32_t>(entries.bytes, place);
+                indices[i] = Read<uint32_t>(entries.bytes, offset);
                 break;
             default:
                 ThrowError("the vertex indices aren't unsigned integers");
@@ -188,16 +222,16 @@ std::string_view GltfReader::ImageBytes(int image) const {
 
 std::vector<Vector3> GltfReader::Positions(int accessor) const {
     const std::vector<float> numbers = Numbers(accessor, 3);
-    std::vector<Vector3> places(numbers.size() / 3);
-    for (size_t i = 0; i < places.size(); ++i) places[i] = ConvertPosition(&numbers[i * 3]);
-    return places;
+    std::vector<Vector3> positions(numbers.size() / 3);
+    for (size_t i = 0; i < positions.size(); ++i) positions[i] = ConvertPosition(&numbers[i * 3]);
+    return positions;
 }
 
 std::vector<Quaternion> GltfReader::Rotations(int accessor) const {
     const std::vector<float> numbers = Numbers(accessor, 4);
-    std::vector<Quaternion> turns(numbers.size() / 4);
-    for (size_t i = 0; i < turns.size(); ++i) turns[i] = ConvertRotation(&numbers[i * 4]);
-    return turns;
+    std::vector<Quaternion> rotations(numbers.size() / 4);
+    for (size_t i = 0; i < rotations.size(); ++i) rotations[i] = ConvertRotation(&numbers[i * 4]);
+    return rotations;
 }
 
 }  // namespace engine::model

@@ -56,18 +56,25 @@ public:
     [[noreturn]] static void ThrowError(const std::string& reason);
 
 private:
+    /// A list of numbers or vectors in the file.
     struct Entries {
+        /// Begins with the first entry.
         std::string_view bytes;
+        /// `stride`: bytes from the start of one entry to the start of the next.
         size_t count, stride;
+        /// `kind`: type of the numbers, as in the file. `components`: how many numbers an entry has.
         int kind, components;
+        /// True if integers stand for fractions of the largest value of their type.
         bool normalised;
     };
     Entries EntriesOf(int accessor) const;
     std::string_view BufferViewBytes(int bufferView) const;
 
     JsonData m_root;
+    /// The file's data, without the description.
     std::string_view m_bytes;
-    mutable size_t m_left = size_t{64} << 20;
+    /// How many more numbers CountTowardsLimit() allows.
+    mutable size_t m_numbersLeft = size_t{64} << 20;
 };
 
 }  // namespace engine::model

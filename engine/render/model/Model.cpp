@@ -22,12 +22,13 @@ public:
 
     void AddObjects(SceneObject& root) {
         for (const ModelData::Node& node : m_data.nodes) {
-            SceneObject* object = SceneTree::NewObject(node.name, false);
-            SceneTree::LinkToParent(
-                *object, node.parent < 0 ? &root : m_objects[static_cast<size_t>(node.parent)], nullptr);
+            SceneObject* parent = node.parent < 0 ? &root : m_objects[static_cast<size_t>(node.parent)];
+            SceneObject* object = SceneTree::NewObject(node.name, /*rectangle=*/false);
+            SceneTree::LinkToParent(*object, parent, /*scene=*/nullptr);
             object->Transform().SetLocalPose(node.position, node.rotation, node.size);
             m_objects.push_back(object);
         }
+        // Renderers refer to their bones, so all objects must exist before the first renderer is added.
         for (size_t i = 0; i < m_objects.size(); ++i) {
             if (m_data.nodes[i].mesh >= 0) AddRenderer(m_data.nodes[i], *m_objects[i]);
         }
@@ -37,21 +38,25 @@ public:
 private:
     void AddRenderer(const ModelData::Node& node, SceneObject& object) {
         const ModelData::MeshData& meshData = m_data.meshes[static_cast<size_t>(node.mesh)];
-        const bool skinned = node.skin >= 0 || meshData.mesh->BlendShapeCount() > 0;
+        const bool changesShape = node.skin >= 0 || meshData.mesh->BlendShapeCount() > 0;
         const ComponentType& type =
-            skinned ? ComponentType::Of<SkinnedMeshRenderer>() : ComponentType::Of<MeshRenderer>();
+            changesShape ? ComponentType::Of<SkinnedMeshRenderer>() : ComponentType::Of<MeshRenderer>();
         auto& renderer = static_cast<Renderer&>(*SceneTree::NewComponent(object, type));
         renderer.SetMesh(meshData.mesh);
         // Upload the mesh now, so that the first frame with the model doesn't take longer.
-        if (gl.GenBuffers) GpuMesh::Prepare(*meshData.mesh);
+        const bool hasGpuContext = gl.GenBuffers != nullptr;
+        if (hasGpuContext) GpuMesh::Prepare(*meshData.mesh);
+
         std::vector<Asset<Material>> materials;
         for (const int material : meshData.materials) materials.push_back(MaterialOf(material));
         renderer.SetSharedMaterials(std::move(materials));
-        if (node.skin < 0) return;
-        const ModelData::Skin& skin = m_data.skins[static_cast<size_t>(node.skin)];
-        const auto bone = [&](int place) { return &m_objects[static_cast<size_t>(place)]->Transform(); };
-        for (const int place : skin.bones) renderer.AsSkinned()->bones.push_back(bone(place));
-        renderer.AsSkinned()->SetRootBone(bone(skin.root));
+        if (node.skin >= 0) SetBones(*renderer.AsSkinned(), m_data.skins[static_cast<size_t>(node.skin)]);
+    }
+
+    void SetBones(SkinnedMeshRenderer& renderer, const ModelData::Skin& skin) {
+        const auto boneOf = [&](int node) { return &m_objects[static_cast<size_t>(node)]->Transform(); };
+        for (const int node : skin.bones) renderer.bones.push_back(boneOf(node));
+        renderer.SetRootBone(boneOf(skin.root));
     }
 
     /// Returns the material with this index in the file. Returns a plain material for -1, which means that
@@ -60,16 +65,29 @@ private:
         m_materials.resize(m_data.materials.size() + 1);
         Asset<Material>& material = m_materials[static_cast<size_t>(index + 1)];
         if (material) return material;
+
         const ModelData::MaterialData materialData =
             index < 0 ? ModelData::MaterialData() : m_data.materials[static_cast<size_t>(index)];
-        const std::any shipped = FieldReader::LoadAsset(typeid(Material), MaterialKey(materialData.name));
-        if (const auto* found = std::any_cast<Asset<Material>>(&shipped)) material = *found;
-        if (material) return material;
-        material = Asset<Material>::Make(Shader::Find("Standard"), materialData.name);
+        material = FindMaterial(materialData.name);
+        if (!material) material = MakeMaterial(materialData);
+        return material;
+    }
+
+    /// Returns the material that the assets contain under this name; null if there is none.
+    static Asset<Material> FindMaterial(const std::string& name) {
+        const std::any asset = FieldReader::LoadAsset(typeid(Material), MaterialKey(name));
+        const auto* material = std::any_cast<Asset<Material>>(&asset);
+        return material ? *material : nullptr;
+    }
+
+    static Asset<Material> MakeMaterial(const ModelData::MaterialData& materialData) {
+        Asset<Material> material = Asset<Material>::Make(Shader::Find("Standard"), materialData.name);
         material->SetColour("_Color", materialData.colour);
-        if (!materialData.picture) return material;
-        materialData.picture->Native();
-        material->SetMainTexture(materialData.picture);
+        if (materialData.picture) {
+            // Native() uploads the picture, so that the first frame with the model doesn't take longer.
+            materialData.picture->Native();
+            material->SetMainTexture(materialData.picture);
+        }
         return material;
     }
 
@@ -77,14 +95,17 @@ private:
         auto& animator =
             static_cast<Animator&>(*SceneTree::NewComponent(root, ComponentType::Of<Animator>()));
         for (const Asset<AnimationClip>& clip : m_data.clips)
-            animator.states.push_back({clip->name, clip, 1, ""});
+            animator.states.push_back({.name = clip->name, .clip = clip});
     }
 
     const ModelData& m_data;
+    /// The object of each node.
     std::vector<SceneObject*> m_objects;
+    /// The materials that MaterialOf() has returned so far. The first one is for the index -1.
     std::vector<Asset<Material>> m_materials;
 };
 
+/// Returns the name of the file with this asset key, without folder and extension.
 std::string NameOfFile(const std::string& key) {
     const size_t begin = key.find_last_of('/') + 1;
     return key.substr(begin, key.find_last_of('.') - begin);
@@ -94,7 +115,8 @@ std::string NameOfFile(const std::string& key) {
 
 Asset<Template> Build(const ModelData& data, const std::string& key) {
     // The template owns the root from here on, and frees it even if the next step fails.
-    Asset<Template> model = Asset<Template>::Make(*SceneTree::NewObject(NameOfFile(key), false));
+    SceneObject* root = SceneTree::NewObject(NameOfFile(key), /*rectangle=*/false);
+    Asset<Template> model = Asset<Template>::Make(*root);
     Builder(data).AddObjects(model->Root());
     return model;
 }

@@ -11,6 +11,7 @@ namespace engine::model {
 
 namespace {
 
+/// How deeply nodes may be nested.
 constexpr int DeepestNode = 256;
 
 template <typename T>
@@ -32,6 +33,34 @@ std::vector<float> Numbers(const JsonData& data, std::string_view name, size_t c
     return numbers;
 }
 
+/// The values of one attribute, such as the normals, for all vertices of a mesh. The list stays empty if no
+/// sub-mesh has the attribute. Otherwise, it must have an entry for each vertex: `missing` for the vertices
+/// of the other sub-meshes.
+template <typename T>
+struct AttributeList {
+    std::vector<T> values;
+    T missing{};
+
+    /// Appends the values of a sub-mesh whose first vertex has the index `first`.
+    void AppendAt(size_t first, const std::vector<T>& more) {
+        values.resize(first, missing);
+        Append(values, more);
+    }
+    /// Sets the number of vertices.
+    void FillUp(size_t count) {
+        if (!values.empty()) values.resize(count, missing);
+    }
+};
+
+/// The vertices of all sub-meshes of a mesh, one sub-mesh after the other.
+struct VertexLists {
+    std::vector<Vector3> positions;
+    AttributeList<Vector3> normals{{}, Vector3::Up()};
+    AttributeList<Vector2> coordinates;
+    AttributeList<Colour> colours{{}, Colour::White()};
+    AttributeList<BoneInfluence> influences;
+};
+
 /// Reads a file into a ModelData. Leaves out nodes, meshes and materials that the file's scene doesn't use.
 class ModelReader {
 public:
@@ -39,41 +68,54 @@ public:
 
     std::shared_ptr<const ModelData> Read() {
         const JsonData& root = m_reader.Root();
-        m_places.resize(GltfReader::List(root, "nodes").size(), -1);
+        m_nodeIndices.resize(GltfReader::List(root, "nodes").size(), -1);
         m_data->meshes.resize(GltfReader::List(root, "meshes").size());
         m_data->skins.resize(GltfReader::List(root, "skins").size());
         m_data->materials.resize(GltfReader::List(root, "materials").size());
+
+        // A file that names no scene means its first one.
         const int scene = std::max(GltfReader::Index(root, "scene"), 0);
-        AddNodes(GltfReader::List(m_reader.At("scenes", scene), "nodes"), -1, 0);
+        AddNodes(GltfReader::List(m_reader.At("scenes", scene), "nodes"), /*parent=*/-1, /*depth=*/0);
+
         for (const ModelData::Node& node : m_data->nodes) {
             if (node.mesh != -1) ReadMesh(node.mesh);
             if (node.skin != -1) ReadSkin(node.skin);
             if (node.mesh != -1 && node.skin != -1) SetBindPoses(node);
         }
+
         for (const JsonData& clip : GltfReader::List(root, "animations"))
             m_data->clips.push_back(ReadClip(clip));
         return m_data;
     }
 
 private:
+    // --- Nodes
+
+    /// Adds nodes, with everything below them. `list`: their indices in the file. `parent`: index in
+    /// ModelData::nodes, or -1 for none.
     void AddNodes(const std::vector<JsonData>& list, int parent, int depth) {
         if (depth > DeepestNode) GltfReader::ThrowError("its nodes are nested too deeply");
         for (const JsonData& entry : list) {
             const JsonData& source = m_reader.At("nodes", entry.AsInt());
-            int& place = m_places[static_cast<size_t>(entry.AsInt())];
-            if (place != -1) GltfReader::ThrowError("a node has two parents");
-            place = static_cast<int>(m_data->nodes.size());
-            ModelData::Node node{source.GetValue("name", ""), parent};
-            if (const auto v = Numbers(source, "translation", 3); !v.empty())
-                node.position = GltfReader::ConvertPosition(v.data());
-            if (const auto q = Numbers(source, "rotation", 4); !q.empty())
-                node.rotation = GltfReader::ConvertRotation(q.data());
-            if (const auto v = Numbers(source, "scale", 3); !v.empty()) node.size = {v[0], v[1], v[2]};
-            node.mesh = GltfReader::Index(source, "mesh");
-            node.skin = GltfReader::Index(source, "skin");
-            m_data->nodes.push_back(std::move(node));
-            AddNodes(GltfReader::List(source, "children"), place, depth + 1);
+            int& index = m_nodeIndices[static_cast<size_t>(entry.AsInt())];
+            if (index != -1) GltfReader::ThrowError("a node has two parents");
+            index = static_cast<int>(m_data->nodes.size());
+            m_data->nodes.push_back(ReadNode(source, parent));
+            AddNodes(GltfReader::List(source, "children"), index, depth + 1);
         }
+    }
+
+    static ModelData::Node ReadNode(const JsonData& source, int parent) {
+        ModelData::Node node{source.GetValue("name", ""), parent};
+        const std::vector<float> position = Numbers(source, "translation", 3);
+        const std::vector<float> rotation = Numbers(source, "rotation", 4);
+        const std::vector<float> scale = Numbers(source, "scale", 3);
+        if (!position.empty()) node.position = GltfReader::ConvertPosition(position.data());
+        if (!rotation.empty()) node.rotation = GltfReader::ConvertRotation(rotation.data());
+        if (!scale.empty()) node.size = {scale[0], scale[1], scale[2]};
+        node.mesh = GltfReader::Index(source, "mesh");
+        node.skin = GltfReader::Index(source, "skin");
+        return node;
     }
 
     // --- Meshes
@@ -83,49 +125,67 @@ private:
     void ReadMesh(int index) {
         const JsonData& source = m_reader.At("meshes", index);
         ModelData::MeshData& meshData = m_data->meshes[static_cast<size_t>(index)];
+        // Several nodes can have the same mesh, which is read only once.
         if (meshData.mesh) return;
         meshData.mesh = Asset<Mesh>::Make(source.GetValue("name", ""));
-        Mesh& mesh = *meshData.mesh;
-        std::vector<Vector3> vertices, normals;
-        std::vector<Vector2> coordinates;
-        std::vector<Colour> colours;
-        std::vector<BoneInfluence> influences;
+
+        VertexLists vertices;
         std::vector<std::vector<uint32_t>> triangles;
+        // For each sub-mesh, the index after its last vertex.
         std::vector<size_t> ends;
         for (const JsonData& section : GltfReader::List(source, "primitives")) {
-            const JsonData& attributes = section.At("attributes");
-            const size_t first = vertices.size();
-            Append(vertices, m_reader.Positions(attributes.At("POSITION").AsInt()));
-            const size_t count = vertices.size();
-            // If only some sub-meshes have an attribute, fill up its list with `value` for the others: the
-            // list must have one entry for each vertex.
-            const auto fill = [&](auto& list, const char* name, auto value, auto read) {
-                if (attributes.Has(name)) {
-                    list.resize(first, value);
-                    Append(list, read(attributes.At(name).AsInt()));
-                }
-                if (!list.empty()) list.resize(count, value);
-            };
-            fill(normals, "NORMAL", Vector3::Up(), [&](int list) { return m_reader.Positions(list); });
-            fill(coordinates, "TEXCOORD_0", Vector2{}, [&](int list) { return Coordinates(list); });
-            fill(colours, "COLOR_0", Colour::White(), [&](int list) { return Colours(list); });
-            fill(influences, "JOINTS_0", BoneInfluence{},
-                 [&](int list) { return Influences(list, attributes.At("WEIGHTS_0").AsInt()); });
-            triangles.push_back(Triangles(section, first, count));
-            ends.push_back(count);
-            meshData.materials.push_back(GltfReader::Index(section, "material"));
-            if (meshData.materials.back() != -1) ReadMaterial(meshData.materials.back());
+            const size_t first = vertices.positions.size();
+            AppendVertices(vertices, section.At("attributes"));
+            const size_t end = vertices.positions.size();
+            triangles.push_back(Triangles(section, first, end));
+            ends.push_back(end);
+
+            const int material = GltfReader::Index(section, "material");
+            meshData.materials.push_back(material);
+            if (material != -1) ReadMaterial(material);
         }
-        m_reader.CountTowardsLimit(ends.size() * vertices.size());
-        mesh.SetVertices(vertices);
-        if (!normals.empty()) mesh.SetNormals(normals);
-        if (!coordinates.empty()) mesh.SetUv(coordinates);
-        if (!colours.empty()) mesh.SetColours(colours);
-        if (!influences.empty()) mesh.SetBoneInfluences(influences);
+        // SetTriangles() goes through all vertices for each sub-mesh.
+        m_reader.CountTowardsLimit(ends.size() * vertices.positions.size());
+
+        Mesh& mesh = *meshData.mesh;
+        SetVertices(mesh, vertices);
         for (size_t i = 0; i < triangles.size(); ++i) mesh.SetTriangles(triangles[i], i);
-        if (normals.empty()) mesh.RecalculateNormals();
+        if (vertices.normals.values.empty()) mesh.RecalculateNormals();
         mesh.MakeCoarserLevels();
         AddBlendShapes(source, ends, mesh);
+    }
+
+    /// Appends the vertices of one sub-mesh, which has these attributes.
+    void AppendVertices(VertexLists& vertices, const JsonData& attributes) const {
+        const auto accessorOf = [&](const char* attribute) { return attributes.At(attribute).AsInt(); };
+        const size_t first = vertices.positions.size();
+        Append(vertices.positions, m_reader.Positions(accessorOf("POSITION")));
+        const size_t end = vertices.positions.size();
+
+        if (attributes.Has("NORMAL"))
+            vertices.normals.AppendAt(first, m_reader.Positions(accessorOf("NORMAL")));
+        if (attributes.Has("TEXCOORD_0"))
+            vertices.coordinates.AppendAt(first, Coordinates(accessorOf("TEXCOORD_0")));
+        if (attributes.Has("COLOR_0")) vertices.colours.AppendAt(first, Colours(accessorOf("COLOR_0")));
+        if (attributes.Has("JOINTS_0")) {
+            const int bones = accessorOf("JOINTS_0");
+            const int weights = accessorOf("WEIGHTS_0");
+            vertices.influences.AppendAt(first, Influences(bones, weights));
+        }
+
+        vertices.normals.FillUp(end);
+        vertices.coordinates.FillUp(end);
+        vertices.colours.FillUp(end);
+        vertices.influences.FillUp(end);
+    }
+
+    /// Sets the positions, and the attributes that the file has.
+    static void SetVertices(Mesh& mesh, const VertexLists& vertices) {
+        mesh.SetVertices(vertices.positions);
+        if (!vertices.normals.values.empty()) mesh.SetNormals(vertices.normals.values);
+        if (!vertices.coordinates.values.empty()) mesh.SetUv(vertices.coordinates.values);
+        if (!vertices.colours.values.empty()) mesh.SetColours(vertices.colours.values);
+        if (!vertices.influences.values.empty()) mesh.SetBoneInfluences(vertices.influences.values);
     }
 
     std::vector<Vector2> Coordinates(int accessor) const {
@@ -136,46 +196,58 @@ private:
         return coordinates;
     }
     std::vector<Colour> Colours(int accessor) const {
-        const size_t parts = m_reader.At("accessors", accessor).GetValue("type", "") == "VEC3" ? 3 : 4;
-        const std::vector<float> numbers = m_reader.Numbers(accessor, static_cast<int>(parts));
-        std::vector<Colour> colours(numbers.size() / parts);
+        const bool hasAlpha = m_reader.At("accessors", accessor).GetValue("type", "") != "VEC3";
+        const size_t channels = hasAlpha ? 4 : 3;
+        const std::vector<float> numbers = m_reader.Numbers(accessor, static_cast<int>(channels));
+        std::vector<Colour> colours(numbers.size() / channels);
         for (size_t i = 0; i < colours.size(); ++i) {
-            const float* n = &numbers[i * parts];
-            colours[i] = {n[0], n[1], n[2], parts == 4 ? n[3] : 1};
+            const float* colour = &numbers[i * channels];
+            colours[i] = {colour[0], colour[1], colour[2], hasAlpha ? colour[3] : 1};
         }
         return colours;
     }
+    /// Reads which bones move each vertex, and how much. Both lists have four numbers for each vertex.
     std::vector<BoneInfluence> Influences(int boneList, int weightList) const {
         const std::vector<float> bones = m_reader.Numbers(boneList, 4);
         const std::vector<float> weights = m_reader.Numbers(weightList, 4);
         if (bones.size() != weights.size())
             GltfReader::ThrowError("the numbers of joints and weights differ");
+
         std::vector<BoneInfluence> influences(bones.size() / 4);
         for (size_t i = 0; i < bones.size(); ++i) {
             // Skip bones without weight: their numbers don't have to be valid.
             if (weights[i] <= 0) continue;
-            if (bones[i] < 0 || bones[i] > 65535) ThrowMissingBone();
+            if (bones[i] < 0 || bones[i] > UINT16_MAX) ThrowMissingBone();
             influences[i / 4].bones[i % 4] = static_cast<uint16_t>(bones[i]);
             influences[i / 4].weights[i % 4] = weights[i];
         }
         return influences;
     }
-    std::vector<uint32_t> Triangles(const JsonData& section, size_t first, size_t count) const {
-        constexpr int32_t OfTriangles = 4;
-        if (section.GetValue("mode", OfTriangles) != OfTriangles)
+    /// Reads the triangles of a sub-mesh, as indices into the vertices of the whole mesh. `first`, `end`:
+    /// index of the sub-mesh's first vertex, and the index after its last one.
+    std::vector<uint32_t> Triangles(const JsonData& section, size_t first, size_t end) const {
+        constexpr int32_t TriangleMode = 4;
+        if (section.GetValue("mode", TriangleMode) != TriangleMode)
             GltfReader::ThrowError("a mesh isn't made of triangles");
+
+        const size_t vertexCount = end - first;
         std::vector<uint32_t> indices;
-        if (const int accessor = GltfReader::Index(section, "indices"); accessor != -1) {
+        const int accessor = GltfReader::Index(section, "indices");
+        if (accessor != -1) {
             indices = m_reader.Indices(accessor);
         } else {
-            for (size_t i = first; i < count; ++i) indices.push_back(static_cast<uint32_t>(i - first));
+            // Without indices, each three vertices are a triangle.
+            for (size_t i = 0; i < vertexCount; ++i) indices.push_back(static_cast<uint32_t>(i));
         }
+        // Leave out an incomplete triangle at the end.
         indices.resize(indices.size() / 3 * 3);
+
         for (uint32_t& index : indices) {
-            if (index >= count - first)
+            if (index >= vertexCount)
                 GltfReader::ThrowError("a triangle refers to a vertex that doesn't exist");
             index += static_cast<uint32_t>(first);
         }
+        // The mesh is mirrored (see GltfReader), so the vertices need the opposite order.
         for (size_t i = 0; i < indices.size(); i += 3) std::swap(indices[i + 1], indices[i + 2]);
         return indices;
     }
@@ -183,30 +255,38 @@ private:
     /// Adds the mesh's blend shapes. `ends`: for each sub-mesh, the index after its last vertex.
     void AddBlendShapes(const JsonData& source, const std::vector<size_t>& ends, Mesh& mesh) const {
         const std::vector<JsonData>& sections = GltfReader::List(source, "primitives");
-        size_t count = 0;
+        size_t shapeCount = 0;
         for (const JsonData& section : sections)
-            count = std::max(count, GltfReader::List(section, "targets").size());
-        m_reader.CountTowardsLimit(count * mesh.VertexCount());
+            shapeCount = std::max(shapeCount, GltfReader::List(section, "targets").size());
+        m_reader.CountTowardsLimit(shapeCount * mesh.VertexCount());
+
+        // The names are in the mesh's "extras", or directly in the mesh.
         const JsonData* extras = source.GetValue("extras");
-        const std::vector<JsonData>& names =
-            GltfReader::List(extras && extras->IsObject() ? *extras : source, "targetNames");
-        for (size_t shape = 0; shape < count; ++shape) {
+        const bool hasExtras = extras && extras->IsObject();
+        const std::vector<JsonData>& names = GltfReader::List(hasExtras ? *extras : source, "targetNames");
+
+        for (size_t shape = 0; shape < shapeCount; ++shape) {
             std::vector<Vector3> moves, normalMoves;
             for (size_t i = 0; i < ends.size(); ++i) {
+                // Not every sub-mesh has all shapes.
                 const std::vector<JsonData>& targets = GltfReader::List(sections[i], "targets");
-                const auto add = [&](const char* name, std::vector<Vector3>& list) {
-                    const int accessor =
-                        shape < targets.size() ? GltfReader::Index(targets[shape], name) : -1;
-                    if (accessor != -1) Append(list, m_reader.Positions(accessor));
-                    if (list.size() > ends[i])
-                        GltfReader::ThrowError("a blend shape has more vertices than its mesh");
-                    list.resize(ends[i]);
-                };
-                add("POSITION", moves);
-                add("NORMAL", normalMoves);
+                const JsonData* target = shape < targets.size() ? &targets[shape] : nullptr;
+                AppendMoves(moves, target, "POSITION", ends[i]);
+                AppendMoves(normalMoves, target, "NORMAL", ends[i]);
             }
-            mesh.AddBlendShape(shape < names.size() ? names[shape].ToString() : "", moves, normalMoves);
+            std::string name = shape < names.size() ? names[shape].ToString() : "";
+            mesh.AddBlendShape(std::move(name), moves, normalMoves);
         }
+    }
+    /// Appends how a blend shape moves the positions or normals of one sub-mesh. `target`: the shape's data;
+    /// null if the sub-mesh doesn't have the shape. Vertices up to `end` that the data doesn't mention stay
+    /// where they are.
+    void AppendMoves(std::vector<Vector3>& moves, const JsonData* target, const char* attribute,
+                     size_t end) const {
+        const int accessor = target ? GltfReader::Index(*target, attribute) : -1;
+        if (accessor != -1) Append(moves, m_reader.Positions(accessor));
+        if (moves.size() > end) GltfReader::ThrowError("a blend shape has more vertices than its mesh");
+        moves.resize(end);
     }
 
     // --- Bones
@@ -214,18 +294,22 @@ private:
     void ReadSkin(int index) {
         const JsonData& source = m_reader.At("skins", index);
         ModelData::Skin& skin = m_data->skins[static_cast<size_t>(index)];
+        // Several nodes can have the same skin, which is read only once.
         if (!skin.bones.empty()) return;
+
         for (const JsonData& joint : GltfReader::List(source, "joints"))
             skin.bones.push_back(NodeIndex(joint.AsInt()));
         if (skin.bones.empty()) GltfReader::ThrowError("a skin has no joints");
+
         const int root = GltfReader::Index(source, "skeleton");
         skin.root = root == -1 ? skin.bones.front() : NodeIndex(root);
     }
-    int NodeIndex(int node) const {
-        m_reader.At("nodes", node);
-        const int place = m_places[static_cast<size_t>(node)];
-        if (place == -1) GltfReader::ThrowError("a joint isn't part of the scene");
-        return place;
+    /// Converts a joint's index in the file to an index in ModelData::nodes.
+    int NodeIndex(int joint) const {
+        m_reader.At("nodes", joint);  // throws if there is no such node
+        const int index = m_nodeIndices[static_cast<size_t>(joint)];
+        if (index == -1) GltfReader::ThrowError("a joint isn't part of the scene");
+        return index;
     }
     [[noreturn]] static void ThrowMissingBone() {
         GltfReader::ThrowError("a vertex refers to a joint that doesn't exist");
@@ -234,23 +318,28 @@ private:
     /// Sets the mesh's bind poses from the node's skin. Refuses the file if a vertex follows a bone that
     /// doesn't exist.
     void SetBindPoses(const ModelData::Node& node) {
-        const size_t bones = m_data->skins[static_cast<size_t>(node.skin)].bones.size();
+        const size_t boneCount = m_data->skins[static_cast<size_t>(node.skin)].bones.size();
         Mesh& mesh = *m_data->meshes[static_cast<size_t>(node.mesh)].mesh;
-        m_reader.CountTowardsLimit(bones + mesh.VertexCount());
+        m_reader.CountTowardsLimit(boneCount + mesh.VertexCount());
         for (const BoneInfluence& influence : mesh.BoneInfluences()) {
-            if (*std::ranges::max_element(influence.bones) >= bones) ThrowMissingBone();
+            const size_t highestBone = *std::ranges::max_element(influence.bones);
+            if (highestBone >= boneCount) ThrowMissingBone();
         }
+
+        // Another node with the same mesh may have set them already.
         if (!mesh.bindPoses.empty()) return;
-        mesh.bindPoses.resize(bones);
+        mesh.bindPoses.resize(boneCount);
         const int poses = GltfReader::Index(m_reader.At("skins", node.skin), "inverseBindMatrices");
         if (poses == -1) return;
+
         const std::vector<float> numbers = m_reader.Numbers(poses, 16);
-        if (numbers.size() < bones * 16) GltfReader::ThrowError("a joint has no inverse bind matrix");
-        for (size_t i = 0; i < bones; ++i) {
+        if (numbers.size() < boneCount * 16) GltfReader::ThrowError("a joint has no inverse bind matrix");
+        for (size_t bone = 0; bone < boneCount; ++bone) {
             for (size_t k = 0; k < 16; ++k) {
                 // Mirroring at x = 0 changes the sign of all elements that link x to another axis.
-                const bool crosses = (k % 4 == 0) != (k / 4 == 0);
-                mesh.bindPoses[i].m[k] = numbers[i * 16 + k] * (crosses ? -1.0f : 1.0f);
+                const size_t row = k % 4, column = k / 4;
+                const bool linksXToOther = (row == 0) != (column == 0);
+                mesh.bindPoses[bone].m[k] = numbers[bone * 16 + k] * (linksXToOther ? -1.0f : 1.0f);
             }
         }
     }
@@ -263,12 +352,15 @@ private:
         material.name = source.GetValue("name", "");
         const JsonData* look = source.GetValue("pbrMetallicRoughness");
         if (!look) return;
-        if (const auto c = Numbers(*look, "baseColorFactor", 4); !c.empty())
-            material.colour = {c[0], c[1], c[2], c[3]};
+
+        const std::vector<float> colour = Numbers(*look, "baseColorFactor", 4);
+        if (!colour.empty()) material.colour = {colour[0], colour[1], colour[2], colour[3]};
+
+        // If several sub-meshes have this material, decode its picture only once.
         const JsonData* texture = look->GetValue("baseColorTexture");
         if (!texture || material.picture) return;
-        const int image =
-            GltfReader::Index(m_reader.At("textures", GltfReader::Index(*texture, "index")), "source");
+        const JsonData& textureData = m_reader.At("textures", GltfReader::Index(*texture, "index"));
+        const int image = GltfReader::Index(textureData, "source");
         material.picture =
             Texture::Decode(m_reader.ImageBytes(image), m_reader.At("images", image).GetValue("name", ""));
     }
@@ -279,14 +371,19 @@ private:
         ClipData clip{.name = source.GetValue("name", "")};
         const std::vector<JsonData>& samplers = GltfReader::List(source, "samplers");
         for (const JsonData& channel : GltfReader::List(source, "channels")) {
-            const auto number = static_cast<size_t>(GltfReader::Index(channel, "sampler"));
-            const JsonData &sampler = samplers.at(number), &target = channel.At("target");
+            // If there is no such sampler, at() throws an exception that model::Read() converts.
+            const JsonData& sampler = samplers.at(static_cast<size_t>(GltfReader::Index(channel, "sampler")));
+            const JsonData& target = channel.At("target");
             if (sampler.GetValue("interpolation", "") == "CUBICSPLINE")
                 GltfReader::ThrowError("animations with cubic splines aren't supported");
-            const int node = GltfReader::Index(target, "node"), output = GltfReader::Index(sampler, "output");
-            ClipData::Track track{.node = m_reader.At("nodes", node).GetValue("name", "")};
+
+            const JsonData& node = m_reader.At("nodes", GltfReader::Index(target, "node"));
+            ClipData::Track track{.node = node.GetValue("name", "")};
             if (track.node.empty()) continue;  // an empty name would mean the animator's own object
+
+            // A sampler's input are the times of its keyframes, the output their values.
             track.times = m_reader.Numbers(GltfReader::Index(sampler, "input"), 1);
+            const int output = GltfReader::Index(sampler, "output");
             const std::string path = target.GetValue("path", "");
             if (path == "translation")
                 SetKeyframes(track, "position", m_reader.Positions(output));
@@ -298,21 +395,22 @@ private:
                 continue;
             clip.tracks.push_back(std::move(track));
         }
-        Asset<AnimationClip> made = Asset<AnimationClip>::Make(std::move(clip));
-        made->loops = made->EndsAsItBegins();
-        return made;
+        Asset<AnimationClip> result = Asset<AnimationClip>::Make(std::move(clip));
+        result->loops = result->EndsAsItBegins();
+        return result;
     }
+    /// Sets which value the track changes, and its keyframes. `T` is float, or consists only of floats.
     template <typename T>
-    static void SetKeyframes(ClipData::Track& track, const char* value, const std::vector<T>& moments) {
+    static void SetKeyframes(ClipData::Track& track, const char* value, const std::vector<T>& keyframes) {
         track.value = value;
-        const auto* numbers = reinterpret_cast<const float*>(moments.data());
-        track.numbers.assign(numbers, numbers + moments.size() * (sizeof(T) / sizeof(float)));
+        const auto* numbers = reinterpret_cast<const float*>(keyframes.data());
+        track.numbers.assign(numbers, numbers + keyframes.size() * (sizeof(T) / sizeof(float)));
     }
 
     const GltfReader m_reader;
     const std::shared_ptr<ModelData> m_data = std::make_shared<ModelData>();
     /// For each node of the file, its index in ModelData::nodes, or -1 if it isn't part of the scene.
-    std::vector<int> m_places;
+    std::vector<int> m_nodeIndices;
 };
 
 }  // namespace

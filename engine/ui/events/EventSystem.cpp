@@ -18,6 +18,28 @@ std::vector<InputModule*>& Modules() {
     return modules;
 }
 
+/// Returns whether result `a` belongs before `b` when the results are sorted from front to back. Until then,
+/// `index` is the order in which they were found. It decides between results that are otherwise equal,
+/// because std::sort doesn't keep their order.
+bool IsInFrontOf(const RaycastResult& a, const RaycastResult& b) {
+    // A ray caster returns its own results from front to back.
+    if (a.caster == b.caster) return a.index < b.index;
+
+    const int priorityOfA = a.caster->Priority(), priorityOfB = b.caster->Priority();
+    if (priorityOfA != priorityOfB) return priorityOfA > priorityOfB;
+
+    const bool areOverlays = !a.camera && !b.camera;
+    if (areOverlays) {
+        // The overlay with the higher sorting order is on top. If both have the same order, it's the one that
+        // was found later.
+        if (a.sortingOrder != b.sortingOrder) return a.sortingOrder > b.sortingOrder;
+        return a.index > b.index;
+    }
+
+    if (a.distance != b.distance) return a.distance < b.distance;
+    return a.index < b.index;
+}
+
 }  // namespace
 
 // --- InputModule
@@ -26,25 +48,40 @@ void InputModule::OnJoin() { Modules().push_back(this); }
 void InputModule::OnLeave() { std::erase(Modules(), this); }
 
 void InputModule::SetHovered(PointerData& pointer, SceneObject* target) {
-    if (pointer.entered && pointer.entered.Get() == target) return;
+    // If the entered object was destroyed, go on even without a new one: its parents must still get Exit.
+    const bool isUnchanged = pointer.entered && pointer.entered.Get() == target;
+    if (isUnchanged) return;
+
+    // Find the nearest object that contains both the old and the new one. The pointer stays over it.
+    const auto containsOldObject = [&](const SceneObject& object) {
+        return pointer.entered && pointer.entered->IsWithin(object);
+    };
     SceneObject* common = target;
-    while (common && !(pointer.entered && pointer.entered->IsWithin(*common))) common = common->Parent();
+    while (common && !containsOldObject(*common)) common = common->Parent();
 
     // Use the list of entered objects, not the hierarchy: objects may have been moved or destroyed since they
     // were entered.
-    while (!pointer.hovered.empty() &&
-           (!pointer.hovered.front() || pointer.hovered.front().Get() != common)) {
-        const Ref<SceneObject> left = pointer.hovered.front();
+    while (!pointer.hovered.empty()) {
+        const Ref<SceneObject> innermost = pointer.hovered.front();
+        const bool staysHovered = innermost && innermost.Get() == common;
+        if (staysHovered) break;
+
         pointer.hovered.erase(pointer.hovered.begin());
-        if (left) SendExit(*left, pointer);
+        if (innermost) SendExit(*innermost, pointer);
     }
+
+    // Insert the new objects at the front, because the list begins with the innermost object.
     pointer.entered = target;
-    size_t place = 0;
+    ptrdiff_t newCount = 0;
     for (SceneObject* object = target; object && object != common; object = object->Parent()) {
-        pointer.hovered.insert(pointer.hovered.begin() + static_cast<ptrdiff_t>(place++), object);
+        pointer.hovered.insert(pointer.hovered.begin() + newCount, object);
+        ++newCount;
     }
-    for (const Ref<SceneObject>& object :
-         std::vector(pointer.hovered.begin(), pointer.hovered.begin() + static_cast<ptrdiff_t>(place))) {
+
+    // Copy the new objects first: a handler that disables the event system changes the list.
+    const std::vector<Ref<SceneObject>> newlyHovered(pointer.hovered.begin(),
+                                                     pointer.hovered.begin() + newCount);
+    for (const Ref<SceneObject>& object : newlyHovered) {
         if (object) SendEnter(*object, pointer);
     }
 }
@@ -75,57 +112,56 @@ bool EventSystem::IsTyping() {
 void EventSystem::SetSelected(SceneObject* object) {
     // Ignore calls that come from the handlers below. Otherwise, two handlers that each select another object
     // would call each other forever.
-    if (m_selecting || (object ? m_selected == object : !m_selected)) return;
+    if (m_selecting) return;
+    if (m_selected == object) return;
+
     m_selecting = true;
-    const Ref<SceneObject> before = m_selected;
+    const Ref<SceneObject> deselected = m_selected;
     m_selected = object;
-    EventData data;
-    if (before) Send<DeselectHandler>(before.Get(), data);
-    data = {};
-    if (m_selected) Send<SelectHandler>(m_selected.Get(), data);
+
+    EventData deselection;
+    if (deselected) Send<DeselectHandler>(deselected.Get(), deselection);
+    EventData selection;
+    if (m_selected) Send<SelectHandler>(m_selected.Get(), selection);
     m_selecting = false;
 }
 
 void EventSystem::RaycastAll(const PointerData& pointer, std::vector<RaycastResult>& results) const {
     results.clear();
     for (size_t i = 0; i < RayCaster::All().size(); ++i) {
-        const size_t first = results.size();
+        const size_t firstOfCaster = results.size();
         RayCaster::All()[i]->Cast(pointer, results);
+
         // On a canvas, a widget can cover another one that is nearer to the camera. Give the covered one the
         // same distance, or the comparisons in std::sort() below would contradict each other.
-        for (size_t k = first + 1; k < results.size(); ++k)
+        for (size_t k = firstOfCaster + 1; k < results.size(); ++k)
             results[k].distance = std::max(results[k].distance, results[k - 1].distance);
     }
-    // Until the list is sorted, `index` is the order in which the results were found. It decides between
-    // results that are otherwise equal, because std::sort doesn't keep their order.
-    std::sort(results.begin(), results.end(), [](const RaycastResult& a, const RaycastResult& b) {
-        if (a.caster == b.caster) return a.index < b.index;
-        const int first = a.caster->Priority(), second = b.caster->Priority();
-        if (first != second) return first > second;
-        // Of two overlays, the one with the higher sorting order is on top. If both have the same order, it's
-        // the one that was found later.
-        if (!a.camera && !b.camera)
-            return a.sortingOrder != b.sortingOrder ? a.sortingOrder > b.sortingOrder : a.index > b.index;
-        return a.distance != b.distance ? a.distance < b.distance : a.index < b.index;
-    });
+
+    std::sort(results.begin(), results.end(), IsInFrontOf);
     for (size_t i = 0; i < results.size(); ++i) results[i].index = static_cast<int>(i);
 }
 
 bool EventSystem::IsPointerOver(int pointer) const { return m_module && m_module->IsPointerOver(pointer); }
 
-void EventSystem::ProcessInput() {
-    if (!m_module || !m_module->ShouldActivate()) {
-        if (m_module) m_module->Deactivate();
-        m_module = nullptr;
-        for (InputModule* module : Modules()) {
-            if (!module->ShouldActivate()) continue;
-            m_module = module;
-            module->Activate();
-            break;
-        }
+void EventSystem::SwitchModule() {
+    if (m_module) m_module->Deactivate();
+    m_module = nullptr;
+    for (InputModule* module : Modules()) {
+        if (!module->ShouldActivate()) continue;
+        m_module = module;
+        module->Activate();
+        break;
     }
+}
+
+void EventSystem::ProcessInput() {
+    const bool canKeepModule = m_module && m_module->ShouldActivate();
+    if (!canKeepModule) SwitchModule();
     if (m_module) m_module->Process();
-    if (m_selected && !m_selected->ActiveInHierarchy()) SetSelected(nullptr);
+
+    const bool isSelectionHidden = m_selected && !m_selected->ActiveInHierarchy();
+    if (isSelectionHidden) SetSelected(nullptr);
 }
 
 }  // namespace engine::ui

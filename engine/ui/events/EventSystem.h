@@ -73,8 +73,13 @@ protected:
     void OnLeave() override;
 
 private:
+    /// Deactivates the input module in use, and activates the first one that works on the current device.
+    void SwitchModule();
+
     Ref<SceneObject> m_selected;
+    /// The input module in use; null if there is none.
     Ref<InputModule> m_module;
+    /// Whether SetSelected() is notifying the old and the new object.
     bool m_selecting = false;
 };
 
@@ -94,7 +99,8 @@ protected:
     void OnFocus(bool focused) override;
 
 private:
-    PointerData& Pointer(int id, int button = 0);
+    /// Returns the pointer for this finger or mouse button. Adds it if there is none yet.
+    PointerData& FindOrAddPointer(int id, int button = 0);
     void MovePointer(PointerData& pointer, Vector2 position);
     /// Returns whether a press at `place` was meant for the last clicked object, which has just disappeared.
     bool IsStalePress(Vector2 place) const;
@@ -103,9 +109,9 @@ private:
     void ProcessRelease(PointerData& pointer);
     void ProcessDrag(PointerData& pointer);
     void ProcessMouse();
-    /// Handles the right or middle mouse button. `first` is the pointer of the left button; its position is
-    /// used for the other buttons, too.
-    void ProcessButton(int button, const PointerData& first);
+    /// Handles the right or middle mouse button. `leftPointer` is the pointer of the left button; its
+    /// position is used for the other buttons, too.
+    void ProcessButton(int button, const PointerData& leftPointer);
     void ProcessTouches();
     void ProcessKeys();
 
@@ -116,6 +122,7 @@ private:
     /// The event system that was current when this frame began. A handler may disable it during the frame,
     /// and then Current() returns another one.
     EventSystem* m_system = nullptr;
+    /// The pointer for which ProcessRelease() is running; null if there is none.
     const PointerData* m_releasing = nullptr;
     struct Click {
         Ref<SceneObject> object;

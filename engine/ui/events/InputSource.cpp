@@ -11,8 +11,8 @@ InputSource* g_source = nullptr;
 }
 
 InputSource& InputSource::Current() {
-    static ScriptedInput silence;
-    return g_source ? *g_source : silence;
+    static ScriptedInput noInput;
+    return g_source ? *g_source : noInput;
 }
 
 void InputSource::SetCurrent(InputSource* source) { g_source = source; }
@@ -64,6 +64,9 @@ void ScriptedInput::Type(std::string_view text) {
 
 void ScriptedInput::BeginFrame() {
     m_now = m_next;
+
+    // Held buttons and fingers, and the mouse position, also apply to the frames that follow. Everything else
+    // happens in one frame only.
     m_next.down = m_next.up = 0;
     m_next.scroll = {};
     m_next.keys.clear();

@@ -66,13 +66,18 @@ struct PointerData : EventData {
     /// the number of steps that the wheel was turned.
     Vector2 position, delta, pressPosition, scroll;
 
+    /// `entered`: the object under the pointer. `rawPressed`: the object that was under it at the press.
+    /// `pressed`: the object that reacts to the press, which is `rawPressed` or one of its parents.
+    /// `dragged`: the object that a drag moves. It's known from the press on, even if no drag begins.
     Ref<SceneObject> entered, pressed, rawPressed, dragged;
+    /// What is under the pointer now, and what was under it at the press.
     RaycastResult currentHit, pressHit;
     /// All objects that have received Enter but not yet Exit, innermost first.
     std::vector<Ref<SceneObject>> hovered;
 
     bool eligibleForClick = false;
     bool useDragThreshold = true;
+    /// Whether the pointer has moved far enough since the press to begin a drag.
     bool dragging = false;
     /// `clickTime`: time of the last press, in seconds of unscaled time. `clickCount`: number of presses in
     /// quick succession, including the last one.

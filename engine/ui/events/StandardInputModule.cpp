@@ -9,7 +9,18 @@ namespace engine::ui {
 namespace {
 
 /// Maximum time between two presses on the same object that count as a double click, in seconds.
-constexpr double ClickSeries = 0.3;
+constexpr double DoubleClickSeconds = 0.3;
+
+/// Counts a press on `pressed`. A quick press on the same object as last time raises the click count, any
+/// other starts again at 1.
+void CountPress(PointerData& pointer, SceneObject* pressed) {
+    const double now = Application::Get().clock.UnscaledTime();
+    // `pointer.pressed` is still the object of the last press.
+    const bool isSameObject = pressed && pointer.pressed.WasSet() && pointer.pressed == pressed;
+    const bool continuesSeries = isSameObject && now - pointer.clickTime < DoubleClickSeconds;
+    pointer.clickCount = continuesSeries ? pointer.clickCount + 1 : 1;
+    pointer.clickTime = now;
+}
 
 }  // namespace
 
@@ -27,7 +38,7 @@ bool StandardInputModule::IsPointerOver(int id) const {
                        [&](const PointerData& pointer) { return pointer.id == id && pointer.entered; });
 }
 
-PointerData& StandardInputModule::Pointer(int id, int button) {
+PointerData& StandardInputModule::FindOrAddPointer(int id, int button) {
     for (PointerData& pointer : m_pointers) {
         if (pointer.id == id && pointer.button == button) return pointer;
     }
@@ -39,18 +50,21 @@ PointerData& StandardInputModule::Pointer(int id, int button) {
 
 void StandardInputModule::Process() {
     m_system = EventSystem::Current();
-    const auto runs = [&] { return m_system && m_system->ActiveModule() == this; };
-    if (runs()) ProcessTouches();
-    if (runs()) ProcessMouse();
-    if (runs()) ProcessKeys();
+    // Ask again before each step, because handlers can disable the event system.
+    const auto isInUse = [&] { return m_system && m_system->ActiveModule() == this; };
+    if (isInUse()) ProcessTouches();
+    if (isInUse()) ProcessMouse();
+    if (isInUse()) ProcessKeys();
+
     // If a handler has disabled the event system during the calls above, that has released all pointers. Also
     // release the pointers that were pressed afterwards.
-    if (!runs()) Deactivate();
+    if (!isInUse()) Deactivate();
 }
 
 void StandardInputModule::OnFocus(bool focused) {
+    if (focused) return;
     for (PointerData& pointer : m_pointers) {
-        if (!focused && pointer.id == PointerData::Mouse) pointer.eligibleForClick = false;
+        if (pointer.id == PointerData::Mouse) pointer.eligibleForClick = false;
     }
 }
 
@@ -59,27 +73,28 @@ void StandardInputModule::MovePointer(PointerData& pointer, Vector2 position) {
     pointer.used = false;
     pointer.delta = position - pointer.position;
     pointer.position = position;
+
     m_system->RaycastAll(pointer, m_results);
-    const auto found = std::find_if(m_results.begin(), m_results.end(), [](const RaycastResult& result) {
+    const auto frontmost = std::find_if(m_results.begin(), m_results.end(), [](const RaycastResult& result) {
         return static_cast<bool>(result.object);
     });
-    pointer.currentHit = found == m_results.end() ? RaycastResult() : *found;
+    pointer.currentHit = frontmost == m_results.end() ? RaycastResult() : *frontmost;
     SetHovered(pointer, pointer.currentHit.object.Get());
 }
 
 bool StandardInputModule::IsStalePress(Vector2 place) const {
     // A press soon after a click, and close to it, was still meant for the clicked object: the user can't
-    // have noticed yet that it's gone. "Soon" is within `Reaction` seconds or `Frames` frames, "close" within
-    // `Spot` pixels.
-    constexpr double Reaction = 0.5;
-    constexpr uint64_t Frames = 2;
-    constexpr float Spot = 40;
+    // have noticed yet that it's gone.
+    constexpr double ReactionSeconds = 0.5;
+    constexpr uint64_t ReactionFrames = 2;
+    constexpr float MaxDistanceInPixels = 40;
     const Clock& clock = Application::Get().clock;
-    const bool isSoon =
-        clock.UnscaledTime() - m_clicked.time < Reaction || clock.FrameCount() - m_clicked.frame <= Frames;
+    const bool isSoon = clock.UnscaledTime() - m_clicked.time < ReactionSeconds ||
+                        clock.FrameCount() - m_clicked.frame <= ReactionFrames;
     const bool isGone =
         m_clicked.object.WasSet() && !(m_clicked.object && m_clicked.object->ActiveInHierarchy());
-    return isGone && isSoon && (place - m_clicked.place).Length() < Spot;
+    const bool isClose = (place - m_clicked.place).Length() < MaxDistanceInPixels;
+    return isGone && isSoon && isClose;
 }
 
 void StandardInputModule::RecordClick(const Ref<SceneObject>& object, Vector2 place) {
@@ -91,58 +106,77 @@ void StandardInputModule::ProcessPress(PointerData& pointer) {
     SceneObject* target = pointer.currentHit.object.Get();
     // Only the left mouse button, or a finger, clicks and drags. For the other buttons, only the press and
     // the release are sent.
-    const bool isFirst = pointer.button == 0;
-    pointer.eligibleForClick = isFirst;
+    const bool canClickAndDrag = pointer.button == 0;
+    pointer.eligibleForClick = canClickAndDrag;
     pointer.useDragThreshold = true;
     pointer.dragging = false;
     pointer.delta = {};
     pointer.pressPosition = pointer.position;
     pointer.pressHit = pointer.currentHit;
+
+    // A stale press was meant for the last clicked object, which has just disappeared. Renew the time of that
+    // click, so that the next quick press counts as stale, too.
     m_pressWasStale = IsStalePress(pointer.position);
     if (m_pressWasStale) RecordClick(m_clicked.object, m_clicked.place);
+
     // A press outside the selected object clears the selection.
     if (FindHandler<SelectHandler>(target) != m_system->Selected()) m_system->SetSelected(nullptr);
 
+    // Find the object that reacts to the press: the target or one of its parents. An object that only handles
+    // clicks is pressed, too, although it gets no Down.
     SceneObject* pressed = Bubble<DownHandler>(target, pointer);
     if (!pressed) pressed = FindHandler<ClickHandler>(target);
-    const double now = Application::Get().clock.UnscaledTime();
-    const bool series = pressed && pointer.pressed.WasSet() && pointer.pressed == pressed &&
-                        now - pointer.clickTime < ClickSeries;
-    pointer.clickCount = series ? pointer.clickCount + 1 : 1;
-    pointer.clickTime = now;
+    CountPress(pointer, pressed);
     pointer.pressed = pressed;
     pointer.rawPressed = target;
-    pointer.dragged = isFirst ? FindHandler<DragHandler>(target) : nullptr;
+
+    // The drag itself begins in ProcessDrag(), when the pointer has moved far enough.
+    pointer.dragged = canClickAndDrag ? FindHandler<DragHandler>(target) : nullptr;
     if (pointer.dragged) Send<PotentialDragHandler>(pointer.dragged.Get(), pointer);
 }
 
 void StandardInputModule::ProcessRelease(PointerData& pointer) {
-    if (!pointer.rawPressed.WasSet() || m_releasing == &pointer) return;
+    const bool isPressed = pointer.rawPressed.WasSet();
+    // A handler that is called below may disable the event system, which releases all pointers again.
+    const bool isBeingReleased = m_releasing == &pointer;
+    if (!isPressed || isBeingReleased) return;
+
     m_releasing = &pointer;
+    // If the object disappears because of this click, IsStalePress() has to know where it was.
     if (!m_pressWasStale && !pointer.dragging) RecordClick(pointer.pressHit.object, pointer.position);
+
     SceneObject* target = pointer.currentHit.object.Get();
     if (pointer.pressed) Send<UpHandler>(pointer.pressed.Get(), pointer);
-    const bool same = pointer.pressed && FindHandler<ClickHandler>(target) == pointer.pressed.Get();
-    if (pointer.eligibleForClick && same)
+
+    // It's a click only if the pointer is still over the pressed object.
+    const bool isOverPressed = pointer.pressed && FindHandler<ClickHandler>(target) == pointer.pressed.Get();
+    if (pointer.eligibleForClick && isOverPressed)
         Send<ClickHandler>(pointer.pressed.Get(), pointer);
     else if (pointer.dragging)
         Bubble<DropHandler>(target, pointer);
     if (pointer.dragging && pointer.dragged) Send<EndDragHandler>(pointer.dragged.Get(), pointer);
+
     pointer.eligibleForClick = pointer.dragging = false;
-    pointer.rawPressed = Ref<SceneObject>();
+    pointer.rawPressed = nullptr;
     pointer.dragged = nullptr;
     m_releasing = nullptr;
 }
 
 void StandardInputModule::ProcessDrag(PointerData& pointer) {
-    if (!pointer.dragged || (pointer.delta.x == 0 && pointer.delta.y == 0)) return;
+    // `dragged` has been set since the press. `dragging` is set below, when the drag really begins.
+    const bool hasMoved = pointer.delta.x != 0 || pointer.delta.y != 0;
+    if (!pointer.dragged || !hasMoved) return;
+
     const float threshold = m_system->dragThreshold;
-    const bool far = (pointer.position - pointer.pressPosition).SquaredLength() >= threshold * threshold;
-    if (!pointer.dragging && (far || !pointer.useDragThreshold)) {
+    const bool isBeyondThreshold =
+        (pointer.position - pointer.pressPosition).SquaredLength() >= threshold * threshold;
+    const bool canBegin = isBeyondThreshold || !pointer.useDragThreshold;
+    if (!pointer.dragging && canBegin) {
         pointer.dragging = true;
         Send<BeginDragHandler>(pointer.dragged.Get(), pointer);
     }
     if (!pointer.dragging) return;
+
     // If the dragged object isn't the pressed one, release the pressed one without a click. This way, users
     // can scroll a list by dragging one of its buttons.
     if (pointer.pressed && pointer.pressed != pointer.dragged) {
@@ -155,49 +189,67 @@ void StandardInputModule::ProcessDrag(PointerData& pointer) {
 
 void StandardInputModule::ProcessMouse() {
     const InputSource& input = InputSource::Current();
-    PointerData& pointer = Pointer(PointerData::Mouse);
+    PointerData& pointer = FindOrAddPointer(PointerData::Mouse);
     // If the left button is still pressed for `pointer`, it was released and pressed again since the last
     // frame. Release it at the old position, because only the newest position is known.
     if (input.ButtonWentDown(0)) ProcessRelease(pointer);
+
     MovePointer(pointer, input.MousePosition());
+    const bool hasMoved = pointer.delta.x != 0 || pointer.delta.y != 0;
     if (input.ButtonWentDown(0))
         ProcessPress(pointer);
-    else if (pointer.delta.x != 0 || pointer.delta.y != 0)
+    else if (hasMoved)
         Bubble<MoveHandler>(pointer.currentHit.object.Get(), pointer);
+
+    // The last movement before the release still belongs to the drag.
     if (input.ButtonHeld(0) || input.ButtonWentUp(0)) ProcessDrag(pointer);
     if (!input.ButtonHeld(0)) ProcessRelease(pointer);
+
     pointer.scroll = input.Scroll();
-    if (pointer.scroll.x != 0 || pointer.scroll.y != 0)
-        Bubble<ScrollHandler>(pointer.currentHit.object.Get(), pointer);
+    const bool hasScrolled = pointer.scroll.x != 0 || pointer.scroll.y != 0;
+    if (hasScrolled) Bubble<ScrollHandler>(pointer.currentHit.object.Get(), pointer);
+
     for (const int button : {1, 2}) ProcessButton(button, pointer);
 }
 
-void StandardInputModule::ProcessButton(int button, const PointerData& first) {
+void StandardInputModule::ProcessButton(int button, const PointerData& leftPointer) {
     const InputSource& input = InputSource::Current();
-    PointerData& pointer = Pointer(PointerData::Mouse, button);
+    PointerData& pointer = FindOrAddPointer(PointerData::Mouse, button);
+    // If the button is still pressed for `pointer`, it was released and pressed again since the last frame.
     if (input.ButtonWentDown(button)) ProcessRelease(pointer);
+
     pointer.used = false;
-    pointer.position = first.position;
-    pointer.delta = first.delta;
-    pointer.currentHit = first.currentHit;
+    pointer.position = leftPointer.position;
+    pointer.delta = leftPointer.delta;
+    pointer.currentHit = leftPointer.currentHit;
+
     if (input.ButtonWentDown(button)) ProcessPress(pointer);
     if (!input.ButtonHeld(button)) ProcessRelease(pointer);
 }
 
 void StandardInputModule::ProcessTouches() {
     for (const TouchPoint& touch : InputSource::Current().Touches()) {
-        PointerData& pointer = Pointer(touch.finger);
-        if (touch.phase == TouchPhase::Began) ProcessRelease(pointer);
+        const bool hasBegun = touch.phase == TouchPhase::Began;
+        const bool isCancelled = touch.phase == TouchPhase::Cancelled;
+        const bool isLifted = touch.phase == TouchPhase::Ended || isCancelled;
+
+        PointerData& pointer = FindOrAddPointer(touch.finger);
+        // If the finger is still pressed for `pointer`, it was lifted and put down again since the last
+        // frame.
+        if (hasBegun) ProcessRelease(pointer);
+
         MovePointer(pointer, touch.position);
-        if (touch.phase == TouchPhase::Began)
+        if (hasBegun)
             ProcessPress(pointer);
         else
             ProcessDrag(pointer);
-        if (touch.phase != TouchPhase::Ended && touch.phase != TouchPhase::Cancelled) continue;
-        if (touch.phase == TouchPhase::Cancelled) pointer.eligibleForClick = false;
-        ProcessRelease(pointer);
-        SetHovered(pointer, nullptr);
-        std::erase_if(m_pointers, [&](const PointerData& other) { return other.id == touch.finger; });
+
+        if (isLifted) {
+            if (isCancelled) pointer.eligibleForClick = false;
+            ProcessRelease(pointer);
+            SetHovered(pointer, nullptr);
+            std::erase_if(m_pointers, [&](const PointerData& other) { return other.id == touch.finger; });
+        }
     }
 }
 

@@ -13,9 +13,38 @@ float Along(Vector2 value, Axis axis) { return axis == Axis::Horizontal ? value.
 
 /// Returns the current distance of a child from the left or top edge of its parent.
 float StartOf(const RectangleTransform& child, const RectangleTransform& parent, Axis axis) {
-    const Rectangle own = child.Rect(), above = parent.Rect();
+    const Rectangle childRect = child.Rect(), parentRect = parent.Rect();
     const Vector3 position = child.LocalPosition();
-    return axis == Axis::Horizontal ? position.x + own.x - above.x : above.Top() - position.y - own.Top();
+    if (axis == Axis::Horizontal) return position.x + childRect.x - parentRect.x;
+    return parentRect.Top() - position.y - childRect.Top();
+}
+
+/// Returns how much of the free space belongs before the children, at the left or at the top: from 0 to 1.
+float ShareBefore(TextAlignment alignment, Axis axis) {
+    const Vector2 pivot = AlignmentPivot(alignment);
+    return axis == Axis::Horizontal ? pivot.x : 1 - pivot.y;
+}
+
+/// Returns the size hint of children that are placed one after the other.
+SizeHint Sum(const SizeHint& a, const SizeHint& b) {
+    return {a.min + b.min, a.preferred + b.preferred, a.flexible + b.flexible};
+}
+
+/// Returns the size hint of children that are placed side by side.
+SizeHint Largest(const SizeHint& a, const SizeHint& b) {
+    return {std::max(a.min, b.min), std::max(a.preferred, b.preferred), std::max(a.flexible, b.flexible)};
+}
+
+/// Returns how many rows or columns `count` children need if each has space for `perLine` of them.
+int CountLines(int count, int perLine) { return (count + perLine - 1) / perLine; }
+
+/// Returns how many cells fit into `space` beside each other; at least one.
+int CountFittingCells(float space, float cell, float gap) {
+    // Without this tolerance, a rounding error could leave out the last cell.
+    constexpr float Tolerance = 0.001f;
+    const float cellAndGap = std::max(cell + gap, 0.001f);  // never divide by 0
+    // There's no gap after the last cell.
+    return std::max(1, static_cast<int>(std::floor((space + gap + Tolerance) / cellAndGap)));
 }
 
 }  // namespace
@@ -41,39 +70,33 @@ void LayoutGroup::PutChild(RectangleTransform& child, Axis axis, float start, fl
 // --- LinearLayout
 
 SizeHint LinearLayout::MeasureChild(const RectangleTransform& child, Axis axis) const {
-    const bool control = axis == Axis::Horizontal ? controlWidth : controlHeight;
-    const bool expand = axis == Axis::Horizontal ? expandWidth : expandHeight;
     SizeHint hint;
-    if (control) {
+    if (Controls(axis)) {
         hint = Layout::MeasureSize(child, axis);
     } else {
         hint.min = hint.preferred = Along(child.Size(), axis);
         hint.flexible = 0;
     }
+
+    const bool expand = axis == Axis::Horizontal ? expandWidth : expandHeight;
     if (expand) hint.flexible = std::max(hint.flexible, 1.0f);
     return hint;
 }
 
 SizeHint LinearLayout::MeasureSize(Axis axis) {
-    SizeHint total{0, 0, 0};
+    const bool isAlong = axis == m_along;
     const auto& children = Children();
+    SizeHint total{0, 0, 0};
     for (const RectangleTransform* child : children) {
         const SizeHint hint = MeasureChild(*child, axis);
-        if (axis == m_along) {
-            total.min += hint.min;
-            total.preferred += hint.preferred;
-            total.flexible += hint.flexible;
-        } else {
-            total.min = std::max(total.min, hint.min);
-            total.preferred = std::max(total.preferred, hint.preferred);
-            total.flexible = std::max(total.flexible, hint.flexible);
-        }
+        total = isAlong ? Sum(total, hint) : Largest(total, hint);
     }
-    const bool gaps = axis == m_along && !children.empty();
-    const float fixed =
-        PaddingOf(axis) + (gaps ? Along(spacing, axis) * static_cast<float>(children.size() - 1) : 0);
-    total.min += fixed;
-    total.preferred += fixed;
+
+    const bool hasGaps = isAlong && !children.empty();
+    const float gaps = hasGaps ? Along(spacing, axis) * static_cast<float>(children.size() - 1) : 0;
+    const float paddingAndGaps = PaddingOf(axis) + gaps;
+    total.min += paddingAndGaps;
+    total.preferred += paddingAndGaps;
     return total;
 }
 
@@ -90,82 +113,90 @@ void LinearLayout::Arrange(Axis axis) {
 void LinearLayout::ArrangeAlong(Axis axis, float room) {
     const auto& children = Children();
     if (children.empty()) return;
+
     const float gap = Along(spacing, axis);
     room -= gap * static_cast<float>(children.size() - 1);
     SizeHint total{0, 0, 0};
-    for (const RectangleTransform* child : children) {
-        const SizeHint hint = MeasureChild(*child, axis);
-        total.min += hint.min;
-        total.preferred += hint.preferred;
-        total.flexible += hint.flexible;
-    }
-    const float missing = total.preferred - total.min;
-    const float part = missing > 0 ? Clamp01((room - total.min) / missing) : 1;
-    const float rest = std::max(0.0f, room - total.preferred);
-    const bool shared = total.flexible > 0;
+    for (const RectangleTransform* child : children) total = Sum(total, MeasureChild(*child, axis));
 
-    const Vector2 align = AlignmentPivot(childAlignment);
-    float at = axis == Axis::Horizontal ? padding.left : padding.top;
-    if (!shared) at += rest * (axis == Axis::Horizontal ? align.x : 1 - align.y);
+    // `growth`: how far the children grow, from 0 for their minimum sizes to 1 for their preferred sizes.
+    const float missing = total.preferred - total.min;
+    const float growth = missing > 0 ? Clamp01((room - total.min) / missing) : 1;
+    const float rest = std::max(0.0f, room - total.preferred);
+    const bool childrenTakeRest = total.flexible > 0;
+
+    float nextStart = axis == Axis::Horizontal ? padding.left : padding.top;
+    if (!childrenTakeRest) nextStart += rest * ShareBefore(childAlignment, axis);
+
     const auto view = Owner().GetComponent<ScrollView>();
     const bool scrolls = view && (axis == Axis::Horizontal ? view->horizontal : view->vertical);
     for (RectangleTransform* child : children) {
-        const SizeHint hint = LastSizeHint(*child, axis) = MeasureChild(*child, axis);
-        float size = hint.min + (hint.preferred - hint.min) * part +
-                     (shared ? rest * hint.flexible / total.flexible : 0);
-        float start = at;
-        if (scrolls && view->Content() == child) {
+        const SizeHint hint = MeasureChild(*child, axis);
+        // Remember the hint. When the child changes, the layout runs again only if its hint is another one.
+        LastSizeHint(*child, axis) = hint;
+
+        const float shareOfRest = childrenTakeRest ? rest * hint.flexible / total.flexible : 0;
+        float size = hint.min + (hint.preferred - hint.min) * growth + shareOfRest;
+        float start = nextStart;
+        const bool isScrolled = scrolls && view->Content() == child;
+        if (isScrolled) {
             // The content of a scroll view gets at least its preferred size. It keeps its scroll position,
             // unless that would leave a part of the view empty.
             size = std::max(size, hint.preferred);
-            start = std::clamp(StartOf(*child, Rectangle(), axis), at + std::min(room - size, 0.0f), at);
+            const float startAtEnd = nextStart + std::min(room - size, 0.0f);
+            start = std::clamp(StartOf(*child, Rectangle(), axis), startAtEnd, nextStart);
         }
-        const bool control = axis == Axis::Horizontal ? controlWidth : controlHeight;
-        PutChild(*child, axis, start, control ? size : Along(child->Size(), axis));
-        at += size + gap;
+
+        // A child that keeps its own size still takes up the space that was calculated for it.
+        PutChild(*child, axis, start, Controls(axis) ? size : Along(child->Size(), axis));
+        nextStart += size + gap;
     }
 }
 
 void LinearLayout::ArrangeAcross(Axis axis, float room) {
-    const Vector2 align = AlignmentPivot(childAlignment);
-    const float place = axis == Axis::Horizontal ? align.x : 1 - align.y;
+    const float shareBefore = ShareBefore(childAlignment, axis);
     const float start = axis == Axis::Horizontal ? padding.left : padding.top;
-    const bool control = axis == Axis::Horizontal ? controlWidth : controlHeight;
     for (RectangleTransform* child : Children()) {
-        const SizeHint hint = LastSizeHint(*child, axis) = MeasureChild(*child, axis);
-        float size = hint.flexible > 0 ? std::max(room, hint.min)
-                                       : std::clamp(room, hint.min, std::max(hint.min, hint.preferred));
-        if (!control) size = Along(child->Size(), axis);
-        PutChild(*child, axis, start + (room - size) * place, size);
+        const SizeHint hint = MeasureChild(*child, axis);
+        // Remember the hint. When the child changes, the layout runs again only if its hint is another one.
+        LastSizeHint(*child, axis) = hint;
+
+        float size = 0;
+        if (!Controls(axis))
+            size = Along(child->Size(), axis);
+        else if (hint.flexible > 0)
+            size = std::max(room, hint.min);
+        else
+            size = std::clamp(room, hint.min, std::max(hint.min, hint.preferred));
+        PutChild(*child, axis, start + (room - size) * shareBefore, size);
     }
 }
 
 // --- GridLayout
 
 GridLayout::Cells GridLayout::CellsFor(int count, Vector2 room) const {
-    const int fixed = std::max(constraintCount, 1);
-    const auto lines = [&](int each) { return (count + each - 1) / each; };
-    if (constraint == GridConstraint::FixedColumnCount) return {fixed, lines(fixed)};
-    if (constraint == GridConstraint::FixedRowCount) return {lines(fixed), fixed};
-    const auto fit = [](float space, float cell, float gap) {
-        return std::max(1,
-                        static_cast<int>(std::floor((space + gap + 0.001f) / std::max(cell + gap, 0.001f))));
-    };
+    const int fixedCount = std::max(constraintCount, 1);
+    if (constraint == GridConstraint::FixedColumnCount) return {fixedCount, CountLines(count, fixedCount)};
+    if (constraint == GridConstraint::FixedRowCount) return {CountLines(count, fixedCount), fixedCount};
+
     if (startAxis == Axis::Horizontal) {
-        const int columns = fit(room.x, cellSize.x, spacing.x);
-        return {columns, lines(columns)};
+        const int columns = CountFittingCells(room.x, cellSize.x, spacing.x);
+        return {columns, CountLines(count, columns)};
     }
-    const int rows = fit(room.y, cellSize.y, spacing.y);
-    return {lines(rows), rows};
+    const int rows = CountFittingCells(room.y, cellSize.y, spacing.y);
+    return {CountLines(count, rows), rows};
 }
 
 SizeHint GridLayout::MeasureSize(Axis axis) {
     const int count = static_cast<int>(Children().size());
+    if (count == 0) return {PaddingOf(axis), PaddingOf(axis), 0};
+
     const Vector2 room = Rectangle().Size() - Vector2{PaddingOf(Axis::Horizontal), PaddingOf(Axis::Vertical)};
     const Cells cells = CellsFor(count, room);
-    const int lines = count == 0 ? 0 : axis == Axis::Horizontal ? cells.columns : cells.rows;
+    const int cellCount = axis == Axis::Horizontal ? cells.columns : cells.rows;
     const float cell = Along(cellSize, axis), gap = Along(spacing, axis);
-    const float size = PaddingOf(axis) + static_cast<float>(lines) * (cell + gap) - (lines > 0 ? gap : 0);
+    // There's no gap after the last cell.
+    const float size = PaddingOf(axis) + static_cast<float>(cellCount) * (cell + gap) - gap;
     return {size, size, 0};
 }
 
@@ -175,23 +206,26 @@ void GridLayout::Arrange(Axis) {
     const auto& children = Children();
     const int count = static_cast<int>(children.size());
     if (count == 0) return;
+
+    // Align the cells that are in use, as one block.
     const Vector2 room = Rectangle().Size() - Vector2{PaddingOf(Axis::Horizontal), PaddingOf(Axis::Vertical)};
     const Cells cells = CellsFor(count, room);
-    const int columns = std::min(cells.columns, count), rows = std::min(cells.rows, count);
-    const Vector2 used =
-        (cellSize + spacing) * Vector2{static_cast<float>(columns), static_cast<float>(rows)} - spacing;
-    const Vector2 align = AlignmentPivot(childAlignment);
-    const Vector2 start{padding.left + (room.x - used.x) * align.x,
-                        padding.top + (room.y - used.y) * (1 - align.y)};
+    const int usedColumns = std::min(cells.columns, count), usedRows = std::min(cells.rows, count);
+    const Vector2 usedSize =
+        (cellSize + spacing) * Vector2{static_cast<float>(usedColumns), static_cast<float>(usedRows)} -
+        spacing;
+    const Vector2 start{padding.left + (room.x - usedSize.x) * ShareBefore(childAlignment, Axis::Horizontal),
+                        padding.top + (room.y - usedSize.y) * ShareBefore(childAlignment, Axis::Vertical)};
+
+    const bool fillsRowByRow = startAxis == Axis::Horizontal;
     for (int i = 0; i < count; ++i) {
-        const bool byRow = startAxis == Axis::Horizontal;
-        const int column = byRow ? i % cells.columns : i / cells.rows;
-        const int row = byRow ? i / cells.columns : i % cells.rows;
+        const int column = fillsRowByRow ? i % cells.columns : i / cells.rows;
+        const int row = fillsRowByRow ? i / cells.columns : i % cells.rows;
+        const float left = start.x + static_cast<float>(column) * (cellSize.x + spacing.x);
+        const float top = start.y + static_cast<float>(row) * (cellSize.y + spacing.y);
         RectangleTransform& child = *children[static_cast<size_t>(i)];
-        PutChild(child, Axis::Horizontal, start.x + static_cast<float>(column) * (cellSize.x + spacing.x),
-                 cellSize.x);
-        PutChild(child, Axis::Vertical, start.y + static_cast<float>(row) * (cellSize.y + spacing.y),
-                 cellSize.y);
+        PutChild(child, Axis::Horizontal, left, cellSize.x);
+        PutChild(child, Axis::Vertical, top, cellSize.y);
     }
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 using Role = CanvasPart::Role;
 
-uint64_t g_runCount = 0;
+uint64_t g_arrangeCount = 0;
 
 CanvasPart* PartOf(const RectangleTransform& rectangle, Role role) {
     for (CanvasPart* part : rectangle.Parts()) {
@@ -31,7 +31,8 @@ LayoutGroup* GroupAbove(const RectangleTransform& rectangle) {
     const SceneObject* parent = rectangle.Owner().Parent();
     const RectangleTransform* above = parent ? RectangleTransform::Of(*parent) : nullptr;
     CanvasPart* group = above ? PartOf(*above, Role::Layout) : nullptr;
-    return group && !LayoutElement::IsIgnored(rectangle) ? static_cast<LayoutGroup*>(group) : nullptr;
+    if (!group || LayoutElement::IsIgnored(rectangle)) return nullptr;
+    return static_cast<LayoutGroup*>(group);
 }
 
 /// One run of the layout, over some rectangles and those that depend on them: first all widths, then all
@@ -47,37 +48,26 @@ public:
     }
     static Pass* Current() { return s_current; }
 
-    /// Lays out the rectangles in `marked`. With `rising`, this includes the layout groups above, if they are
-    /// affected.
-    void Run(std::vector<Ref<RectangleTransform>>& marked, bool rising) {
+    /// Lays out the rectangles in `marked`. With `includeGroupsAbove`, also lays out the layout groups above,
+    /// if they are affected. Adds the rectangles whose widths were laid out to `marked`.
+    void Run(std::vector<Ref<RectangleTransform>>& marked, bool includeGroupsAbove) {
         ++Depth();
         Pass* const outer = std::exchange(s_current, this);
         for (const Axis axis : {Axis::Horizontal, Axis::Vertical}) {
             m_axis = axis;
             m_number = ++s_number;
-            // Heights depend on widths. So in the second round, `marked` also contains all rectangles whose
-            // widths were laid out in the first.
-            for (size_t i = 0, count = marked.size(); i < count; ++i) {
-                if (!marked[i] || !marked[i]->Owner().ActiveInHierarchy()) continue;
-                if (HasLayout(*marked[i])) Add(*marked[i]);
-                if (rising) CatchAndLog("Layout", [&] { AddGroupsAbove(*marked[i]); });
-            }
-            while (!m_due.empty()) {
-                std::pop_heap(m_due.begin(), m_due.end());
-                const Ref<RectangleTransform> next = m_due.back().rectangle;
-                m_due.pop_back();
-                if (!next) continue;
-                if (axis == Axis::Horizontal) marked.push_back(next);
-                CatchAndLog("Layout", [&] { Arrange(*next); });
-            }
+            AddMarked(marked, includeGroupsAbove);
+            ArrangeDue(marked);
         }
         s_current = outer;
         --Depth();
     }
 
+    /// Includes a rectangle in the current round, unless it's already included.
     void Add(RectangleTransform& rectangle) {
-        if (rectangle.notes.pass == m_number) return;
+        if (IsIncluded(rectangle)) return;
         rectangle.notes.pass = m_number;
+
         int depth = 0;
         for (const engine::Transform* above = rectangle.Parent(); above; above = above->Parent()) ++depth;
         m_due.push_back({depth, &rectangle});
@@ -97,22 +87,50 @@ private:
         return depth;
     }
 
+    bool IsIncluded(const RectangleTransform& rectangle) const { return rectangle.notes.pass == m_number; }
+
+    void AddMarked(const std::vector<Ref<RectangleTransform>>& marked, bool includeGroupsAbove) {
+        for (size_t i = 0, count = marked.size(); i < count; ++i) {
+            if (!marked[i] || !marked[i]->Owner().ActiveInHierarchy()) continue;
+            if (HasLayout(*marked[i])) Add(*marked[i]);
+            if (includeGroupsAbove) CatchAndLog("Layout", [&] { AddGroupsAbove(*marked[i]); });
+        }
+    }
+
+    /// Lays out all rectangles of the current round, including those that are added meanwhile because their
+    /// size changes.
+    void ArrangeDue(std::vector<Ref<RectangleTransform>>& marked) {
+        while (!m_due.empty()) {
+            std::pop_heap(m_due.begin(), m_due.end());
+            const Ref<RectangleTransform> highest = m_due.back().rectangle;
+            m_due.pop_back();
+            if (!highest) continue;
+
+            // Heights depend on widths. So the second round must include all rectangles whose widths are laid
+            // out in the first.
+            if (m_axis == Axis::Horizontal) marked.push_back(highest);
+            CatchAndLog("Layout", [&] { Arrange(*highest); });
+        }
+    }
+
     /// Adds the layout group above `from` if it must place its children again, because the size hint of
     /// `from` has changed. Then does the same for that group, and so on upwards.
     void AddGroupsAbove(RectangleTransform& from) {
         RectangleTransform* below = &from;
         while (const LayoutGroup* group = GroupAbove(*below)) {
             RectangleTransform& above = group->Rectangle();
-            if (above.notes.pass == m_number ||
-                group->MeasureChild(*below, m_axis) == LayoutGroup::LastSizeHint(*below, m_axis))
-                return;
+            if (IsIncluded(above)) return;
+            const bool hasSameHint =
+                group->MeasureChild(*below, m_axis) == LayoutGroup::LastSizeHint(*below, m_axis);
+            if (hasSameHint) return;
+
             Add(above);
             below = &above;
         }
     }
 
     void Arrange(const RectangleTransform& rectangle) {
-        ++g_runCount;
+        ++g_arrangeCount;
         // Run fitters first: they set the size that a layout group on the same object then distributes.
         for (const Role role : {Role::Fitter, Role::Layout}) {
             for (size_t i = 0; i < rectangle.Parts().size(); ++i) {
@@ -122,9 +140,12 @@ private:
     }
 
     static inline Pass* s_current = nullptr;
+    /// Number of the last round that has started, in any pass.
     static inline uint32_t s_number = 0;
 
+    /// The rectangles that are still to be laid out in the current round, as a heap.
     std::vector<Due> m_due;
+    /// Axis and number of the current round.
     Axis m_axis = Axis::Horizontal;
     uint32_t m_number = 0;
 };
@@ -135,10 +156,13 @@ std::vector<Ref<RectangleTransform>> g_marked, g_running;
 
 }  // namespace
 
-uint64_t Layout::ArrangeCount() { return g_runCount; }
+uint64_t Layout::ArrangeCount() { return g_arrangeCount; }
 
 void Layout::Invalidate(RectangleTransform& rectangle) {
-    if (rectangle.notes.marked || (!HasLayout(rectangle) && !GroupAbove(rectangle))) return;
+    if (rectangle.notes.marked) return;
+    const bool affectsLayout = HasLayout(rectangle) || GroupAbove(rectangle);
+    if (!affectsLayout) return;
+
     rectangle.notes.marked = true;
     g_marked.emplace_back(&rectangle);
 }
@@ -151,29 +175,33 @@ void Layout::OnResized(RectangleTransform& rectangle) {
 }
 
 void Layout::RebuildNow(RectangleTransform& rectangle) {
-    std::vector<Ref<RectangleTransform>> all;
-    rectangle.Owner().Walk(false, [&](SceneObject& object) {
+    std::vector<Ref<RectangleTransform>> withLayout;
+    rectangle.Owner().Walk(/*withInactive=*/false, [&](SceneObject& object) {
         RectangleTransform* below = RectangleTransform::Of(object);
-        if (below && HasLayout(*below)) all.emplace_back(below);
+        if (below && HasLayout(*below)) withLayout.emplace_back(below);
     });
-    Pass::Unused().Run(all, false);
+    Pass::Unused().Run(withLayout, /*includeGroupsAbove=*/false);
 }
 
 void Layout::Run() {
     if (g_marked.empty()) return;
+
+    // Swap the lists, because layouts can mark rectangles for the next frame meanwhile.
     g_running.swap(g_marked);
     for (const Ref<RectangleTransform>& rectangle : g_running) {
         if (rectangle) rectangle->notes.marked = false;
     }
-    Pass::Unused().Run(g_running, true);
+    Pass::Unused().Run(g_running, /*includeGroupsAbove=*/true);
     g_running.clear();
 }
 
 SizeHint Layout::MeasureSize(const RectangleTransform& rectangle, Axis axis) {
     SizeHint result{0, 0, 0};
-    const LayoutElement* element = nullptr;
+    LayoutElement* element = nullptr;
     for (CanvasPart* part : rectangle.Parts()) {
-        if (part->GetRole() == Role::Other && typeid(*part) == typeid(LayoutElement)) {
+        // Most parts have another role, which is quicker to compare than the type.
+        const bool isElement = part->GetRole() == Role::Other && typeid(*part) == typeid(LayoutElement);
+        if (isElement) {
             element = static_cast<LayoutElement*>(part);
             continue;
         }
@@ -182,11 +210,13 @@ SizeHint Layout::MeasureSize(const RectangleTransform& rectangle, Axis axis) {
         result.preferred = std::max({result.preferred, hint.preferred, hint.min});
         result.flexible = std::max(result.flexible, hint.flexible);
     }
+
+    // The element overrides the other parts, wherever it stands in the list.
     if (element) {
-        const SizeHint own = const_cast<LayoutElement*>(element)->MeasureSize(axis);
-        if (own.min >= 0) result.min = own.min;
-        if (own.preferred >= 0) result.preferred = own.preferred;
-        if (own.flexible >= 0) result.flexible = own.flexible;
+        const SizeHint overrides = element->MeasureSize(axis);
+        if (overrides.min >= 0) result.min = overrides.min;
+        if (overrides.preferred >= 0) result.preferred = overrides.preferred;
+        if (overrides.flexible >= 0) result.flexible = overrides.flexible;
         result.preferred = std::max(result.preferred, result.min);
     }
     return result;

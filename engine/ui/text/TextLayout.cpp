@@ -29,6 +29,11 @@ icu::BreakIterator* LineBreaker() {
     return breaker;
 }
 
+bool IsReadFromRightToLeft(char32_t character) {
+    const UCharDirection direction = u_charDirection(static_cast<UChar32>(character));
+    return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
+}
+
 /// Converts a text to UTF-16, because ICU's positions count UTF-16 units.
 icu::UnicodeString ToUtf16(const std::u32string& characters) {
     return icu::UnicodeString::fromUTF32(reinterpret_cast<const UChar32*>(characters.data()),
@@ -54,6 +59,7 @@ uint64_t TextLayout::ShapeCount() { return g_shapeCount; }
 
 void TextLayout::Populate(std::string_view text, const TextSettings& settings) {
     ShapeAndBreak(text, settings);
+    PositionCharacters(settings);
     PositionGlyphs(settings);
 }
 
@@ -67,14 +73,14 @@ Vector2 TextLayout::Measure(std::string_view text, const TextSettings& settings)
 /// Breaks the text into lines. If it isn't the same text as last time, shapes it first.
 void TextLayout::ShapeAndBreak(std::string_view text, const TextSettings& settings) {
     const FontFamily* family = settings.family ? settings.family : &FontFamily::Default();
-    const bool same = m_filled && text == m_source && family == m_family && settings.bold == m_bold &&
-                      settings.markup == m_markup;
-    if (!same) {
+    const bool isAlreadyShaped = m_isShaped && text == m_source && family == m_family &&
+                                 settings.bold == m_bold && settings.markup == m_markup;
+    if (!isAlreadyShaped) {
         m_source = text;
         m_family = family;
         m_bold = settings.bold;
         m_markup = settings.markup;
-        m_filled = true;
+        m_isShaped = true;
         Shape(settings);
     }
     m_fontSize = settings.size;
@@ -91,45 +97,71 @@ void TextLayout::Shape(const TextSettings& settings) {
         m_marked.text = ToCodePoints(m_source);
         m_marked.spans.assign(1, TextSpan());
     }
-    const std::u32string& characters = m_marked.text;
-    m_advances.assign(characters.size(), 0);
+    m_advances.assign(m_marked.text.size(), 0);
     m_shaped.clear();
     FindDirections();
-    for (size_t span = 0; span < m_marked.spans.size(); ++span) {
-        const size_t end =
-            span + 1 < m_marked.spans.size() ? m_marked.spans[span + 1].begin : characters.size();
-        const bool bold = settings.bold || m_marked.spans[span].bold;
-        for (size_t i = m_marked.spans[span].begin; i < end;) {
-            if (characters[i] == U'\t') m_advances[i] = TabWidth;
-            if (IsInvisible(characters[i])) {
-                ++i;
-                continue;
-            }
-            // Find the characters that can be shaped together, with the same face and in the same direction.
-            // Combining marks stay with their letter.
-            FontFace& face = m_family->FaceFor(characters[i], bold);
-            const size_t begin = i++;
-            for (int marks = 0; i < end && !IsInvisible(characters[i]); ++i) {
-                const bool mark = u_getCombiningClass(static_cast<UChar32>(characters[i])) != 0;
-                marks = mark ? marks + 1 : 0;
-                if (marks > MostMarks || IsRightToLeft(i) != IsRightToLeft(begin)) break;
-                if (!(mark && face.Has(characters[i])) && &m_family->FaceFor(characters[i], bold) != &face)
-                    break;
-            }
-            ShapeRun(begin, i, face, static_cast<uint16_t>(std::min<size_t>(span, UINT16_MAX)));
-        }
+
+    const std::vector<TextSpan>& spans = m_marked.spans;
+    for (size_t span = 0; span < spans.size(); ++span) {
+        const bool isLast = span + 1 == spans.size();
+        const size_t end = isLast ? m_marked.text.size() : spans[span + 1].begin;
+        const bool bold = settings.bold || spans[span].bold;
+        // Glyphs have only 16 bits for the index of their span.
+        const auto spanIndex = static_cast<uint16_t>(std::min<size_t>(span, UINT16_MAX));
+        ShapeSpan(spans[span].begin, end, bold, spanIndex);
     }
     FindBreaks();
+}
+
+/// Shapes the characters of one span, in runs that have the same face and direction.
+void TextLayout::ShapeSpan(size_t begin, size_t end, bool bold, uint16_t span) {
+    for (size_t i = begin; i < end;) {
+        const char32_t character = m_marked.text[i];
+        if (character == U'\t') m_advances[i] = TabWidth;
+        if (IsInvisible(character)) {
+            ++i;
+            continue;
+        }
+
+        FontFace& face = m_family->FaceFor(character, bold);
+        const size_t runEnd = FindRunEnd(i, end, face, bold);
+        ShapeRun(i, runEnd, face, span);
+        i = runEnd;
+    }
+}
+
+/// Returns the end of the characters that can be shaped together with the one at `begin`, with the same face
+/// and in the same direction.
+size_t TextLayout::FindRunEnd(size_t begin, size_t end, const FontFace& face, bool bold) const {
+    int marks = 0;
+    for (size_t i = begin + 1; i < end; ++i) {
+        const char32_t character = m_marked.text[i];
+        if (IsInvisible(character)) return i;
+
+        const bool isMark = u_getCombiningClass(static_cast<UChar32>(character)) != 0;
+        marks = isMark ? marks + 1 : 0;
+        // Marks beyond `MostMarks` begin a new run, because it would take too long to stack them all.
+        if (marks > MostMarks || IsRightToLeft(i) != IsRightToLeft(begin)) return i;
+
+        // A combining mark stays with its letter, even if another face comes first for the mark alone.
+        const bool staysWithLetter = isMark && face.Has(character);
+        if (!staysWithLetter && &m_family->FaceFor(character, bold) != &face) return i;
+    }
+    return end;
 }
 
 void TextLayout::ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t span) {
     m_run.clear();
     face.Shape(std::u32string_view(m_marked.text).substr(begin, end - begin), IsRightToLeft(begin), m_run);
+
+    // Several glyphs can belong to one character, such as a letter and its accent. `pen` is the distance from
+    // the left edge of that character.
     float pen = 0;
-    uint32_t cluster = UINT32_MAX;
+    uint32_t previousCharacter = UINT32_MAX;
     for (const ShapedGlyph& glyph : m_run) {
-        if (glyph.character != cluster) pen = 0;
-        cluster = glyph.character;
+        if (glyph.character != previousCharacter) pen = 0;
+        previousCharacter = glyph.character;
+
         const size_t character = begin + glyph.character;
         m_shaped.push_back({&face, glyph.glyph, static_cast<int>(character), pen + glyph.x, glyph.y, span});
         pen += glyph.advance;
@@ -142,33 +174,39 @@ void TextLayout::FindBreaks() {
     m_breaks.assign(characters.size() + 1, 0);
     icu::BreakIterator* breaker = LineBreaker();
     if (!breaker || characters.empty()) return;
-    const icu::UnicodeString units = ToUtf16(characters);
-    breaker->setText(units);
-    int32_t unit = 0;
+
+    const icu::UnicodeString utf16 = ToUtf16(characters);
+    breaker->setText(utf16);
+    // `position` and `lineBreak` count UTF-16 units, `character` counts code points.
+    int32_t position = 0;
     size_t character = 0;
-    for (int32_t at = breaker->first(); at != icu::BreakIterator::DONE; at = breaker->next()) {
-        for (; unit < at && character < characters.size(); ++character)
-            unit += Utf16Length(characters[character]);
+    for (int32_t lineBreak = breaker->first(); lineBreak != icu::BreakIterator::DONE;
+         lineBreak = breaker->next()) {
+        while (position < lineBreak && character < characters.size()) {
+            position += Utf16Length(characters[character]);
+            ++character;
+        }
         m_breaks[character] = 1;
     }
 }
 
 void TextLayout::FindDirections() {
     m_levels.clear();
-    const auto leftward = [](char32_t character) {
-        const UCharDirection direction = u_charDirection(static_cast<UChar32>(character));
-        return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
-    };
-    if (std::ranges::none_of(m_marked.text, leftward)) return;
-    const icu::UnicodeString units = ToUtf16(m_marked.text);
-    const std::unique_ptr<UBiDi, decltype(&ubidi_close)> text(ubidi_open(), &ubidi_close);
+    if (std::ranges::none_of(m_marked.text, IsReadFromRightToLeft)) return;
+
+    const icu::UnicodeString utf16 = ToUtf16(m_marked.text);
+    const std::unique_ptr<UBiDi, decltype(&ubidi_close)> paragraph(ubidi_open(), &ubidi_close);
     UErrorCode status = U_ZERO_ERROR;
-    ubidi_setPara(text.get(), units.getBuffer(), units.length(), UBIDI_DEFAULT_LTR, nullptr, &status);
-    const UBiDiLevel* levels = ubidi_getLevels(text.get(), &status);
+    ubidi_setPara(paragraph.get(), utf16.getBuffer(), utf16.length(), UBIDI_DEFAULT_LTR,
+                  /*embeddingLevels=*/nullptr, &status);
+    const UBiDiLevel* level = ubidi_getLevels(paragraph.get(), &status);
     if (U_FAILURE(status)) return;
+
+    // Odd levels are read from right to left. There's a level for each UTF-16 unit: keep the first one of
+    // each character.
     for (const char32_t character : m_marked.text) {
-        m_levels.push_back(*levels);
-        levels += Utf16Length(character);
+        m_levels.push_back(*level);
+        level += Utf16Length(character);
     }
 }
 
@@ -177,14 +215,16 @@ void TextLayout::FindDirections() {
 void TextLayout::BreakLines(const TextSettings& settings) {
     const std::u32string& characters = m_marked.text;
     const int count = static_cast<int>(characters.size());
-    // Allow a little more than the given width: a text must fit into the width that was measured for it,
-    // despite rounding.
+    // In multiples of the font size, like the characters' advances. Allow a little more than the given width:
+    // a text must fit into the width that was measured for it, despite rounding.
     const float width =
         settings.wrap ? std::max(settings.extents.x, 0.0f) / std::max(m_fontSize, 1e-3f) + 1e-3f : INFINITY;
     m_starts.assign(1, 0);
     for (int start = 0; start < count;) {
         const int end = LineEnd(start, width);
-        if (end < count || characters[static_cast<size_t>(end) - 1] == U'\n') m_starts.push_back(end);
+        // After a line feed at the end of the text, there's one more line, which is empty.
+        const bool hasNextLine = end < count || characters[static_cast<size_t>(end) - 1] == U'\n';
+        if (hasNextLine) m_starts.push_back(end);
         start = end;
     }
 }
@@ -199,10 +239,13 @@ int TextLayout::LineEnd(int start, float width) const {
         const char32_t character = m_marked.text[static_cast<size_t>(i)];
         if (character == U'\n') return i + 1;
         if (m_breaks[static_cast<size_t>(i)]) lastBreak = i;
-        x += m_advances[static_cast<size_t>(i)];
-        if (x > width && !IsSpace(character) && i > start && m_advances[static_cast<size_t>(i)] > 0) {
-            return lastBreak > start ? lastBreak : i;
-        }
+
+        const float advance = m_advances[static_cast<size_t>(i)];
+        x += advance;
+        const bool mustFit = !IsSpace(character) && advance > 0;
+        // Each line has at least one character, however narrow the rectangle is.
+        const bool isFirst = i == start;
+        if (x > width && mustFit && !isFirst) return lastBreak > start ? lastBreak : i;
     }
     return count;
 }
@@ -212,8 +255,8 @@ float TextLayout::WidthOf(size_t line) const {
     const std::u32string& characters = m_marked.text;
     const int begin = m_starts[line], count = static_cast<int>(characters.size());
     int end = line + 1 < m_starts.size() ? m_starts[line + 1] : count;
-    const bool broken = end < count && characters[static_cast<size_t>(end) - 1] != U'\n';
-    while (broken && end > begin && IsSpace(characters[static_cast<size_t>(end) - 1])) --end;
+    const bool isWrapped = end < count && characters[static_cast<size_t>(end) - 1] != U'\n';
+    while (isWrapped && end > begin && IsSpace(characters[static_cast<size_t>(end) - 1])) --end;
     float width = 0;
     for (int i = begin; i < end; ++i) width += m_advances[static_cast<size_t>(i)];
     return width * m_fontSize;
@@ -223,9 +266,23 @@ float TextLayout::LineHeight(const TextSettings& settings) const {
     return (m_family->Ascent() + m_family->Descent()) * m_fontSize * settings.lineSpacing;
 }
 
+/// Returns how many lines fit into the rectangle, but at least one. If the settings keep the others, returns
+/// the number of all lines.
+size_t TextLayout::CountLinesToKeep(const TextSettings& settings) const {
+    const float height = LineHeight(settings);
+    if (settings.keepOverflow || !(height > 0)) return m_starts.size();
+
+    // Despite rounding, a text must fit into the height that was measured for it.
+    constexpr float Tolerance = 0.01f;
+    const auto fitting = static_cast<size_t>(std::max(0.0f, (settings.extents.y + Tolerance) / height));
+    return std::clamp<size_t>(fitting, 1, m_starts.size());
+}
+
+/// Sets `m_order` for the line with the characters from `begin` to `end`.
 void TextLayout::FindVisualOrder(int begin, int end) {
     m_order.clear();
     if (m_levels.empty()) return;
+
     std::vector<UBiDiLevel> levels(m_levels.begin() + begin, m_levels.begin() + end);
     // Treat spaces at the end of the line as text that is read from left to right. This places them at the
     // right end, where they may extend beyond the rectangle.
@@ -235,91 +292,103 @@ void TextLayout::FindVisualOrder(int begin, int end) {
     ubidi_reorderVisual(levels.data(), end - begin, m_order.data());
 }
 
-void TextLayout::PositionGlyphs(const TextSettings& settings) {
+/// Sets the positions of all lines and characters, and the size of the text.
+void TextLayout::PositionCharacters(const TextSettings& settings) {
     const int count = static_cast<int>(m_marked.text.size());
-    const float ascent = m_family->Ascent(), descent = m_family->Descent();
+    const size_t lineCount = CountLinesToKeep(settings);
     const float height = LineHeight(settings);
-    const Vector2 align = AlignmentPivot(settings.alignment);
-    const float left = -settings.pivot.x * settings.extents.x,
-                top = (1 - settings.pivot.y) * settings.extents.y;
+    const float textHeight = height * static_cast<float>(lineCount);
 
-    size_t lines = m_starts.size();
-    if (!settings.keepOverflow && height > 0) {
-        const auto fitting = static_cast<size_t>(std::max(0.0f, (settings.extents.y + 0.01f) / height));
-        lines = std::clamp<size_t>(fitting, 1, lines);
-    }
-    const float firstTop = top - (1 - align.y) * (settings.extents.y - height * static_cast<float>(lines));
+    // `left` and `top`: edges of the rectangle, relative to its pivot.
+    const float left = -settings.pivot.x * settings.extents.x;
+    const float top = (1 - settings.pivot.y) * settings.extents.y;
+    const Vector2 align = AlignmentPivot(settings.alignment);
+    const float firstLineTop = top - (1 - align.y) * (settings.extents.y - textHeight);
 
     m_lines.clear();
     m_characters.clear();
-    m_size = {0, height * static_cast<float>(lines)};
-    for (size_t line = 0; line < lines; ++line) {
+    m_size = {0, textHeight};
+    for (size_t line = 0; line < lineCount; ++line) {
         const int begin = m_starts[line], end = line + 1 < m_starts.size() ? m_starts[line + 1] : count;
         const float width = WidthOf(line);
-        const float lineTop = firstTop - height * static_cast<float>(line);
+        const float lineTop = firstLineTop - height * static_cast<float>(line);
         m_size.x = std::max(m_size.x, width);
         m_lines.push_back({begin, height, lineTop});
+
+        // Place the characters from left to right, which may not be their order in the text.
         float x = left + align.x * (settings.extents.x - width);
         m_characters.resize(static_cast<size_t>(end));
         FindVisualOrder(begin, end);
         for (int i = begin; i < end; ++i) {
-            const auto character =
-                static_cast<size_t>(m_order.empty() ? i : begin + m_order[static_cast<size_t>(i - begin)]);
+            // `m_order` is empty if the characters are in their order from left to right already.
+            const int index = m_order.empty() ? i : begin + m_order[static_cast<size_t>(i - begin)];
+            const auto character = static_cast<size_t>(index);
             const float advance = m_advances[character] * m_fontSize;
             m_characters[character] = {x, lineTop, advance};
             x += advance;
         }
-        if (line + 1 == lines) m_characters.push_back({x, lineTop, 0});
+
+        // Add the entry for the end of the text.
+        const bool isLast = line + 1 == lineCount;
+        if (isLast) m_characters.push_back({x, lineTop, 0});
     }
+}
+
+/// Places the glyphs on the baselines of their lines. The characters must have their positions already.
+void TextLayout::PositionGlyphs(const TextSettings& settings) {
+    // Half of the additional line spacing goes above the letters.
+    const float ascent = m_family->Ascent(), descent = m_family->Descent();
+    const float baseline = (LineHeight(settings) - (ascent + descent) * m_fontSize) / 2 + ascent * m_fontSize;
 
     m_glyphs.clear();
-    // Half of the additional line spacing goes above the letters.
-    const float baseline = (height - (ascent + descent) * m_fontSize) / 2 + ascent * m_fontSize;
     for (const Shaped& glyph : m_shaped) {
-        if (glyph.character >= CharacterCount()) continue;
+        // Characters on lines that don't fit into the rectangle have no position.
+        const bool isLeftOut = glyph.character >= CharacterCount();
+        if (isLeftOut) continue;
+
         const Character& character = m_characters[static_cast<size_t>(glyph.character)];
-        m_glyphs.push_back(
-            {glyph.face,
-             glyph.glyph,
-             glyph.character,
-             {character.x + glyph.x * m_fontSize, character.y - baseline + glyph.y * m_fontSize},
-             glyph.span});
+        const Vector2 position{character.x + glyph.x * m_fontSize,
+                               character.y - baseline + glyph.y * m_fontSize};
+        m_glyphs.push_back({glyph.face, glyph.glyph, glyph.character, position, glyph.span});
     }
 }
 
 int TextLayout::LineOf(int character) const {
-    const auto after = std::upper_bound(m_lines.begin(), m_lines.end(), character,
-                                        [](int value, const Line& line) { return value < line.start; });
-    return std::max(0, static_cast<int>(after - m_lines.begin()) - 1);
+    const auto nextLine = std::upper_bound(m_lines.begin(), m_lines.end(), character,
+                                           [](int value, const Line& line) { return value < line.start; });
+    return std::max(0, static_cast<int>(nextLine - m_lines.begin()) - 1);
 }
 
 float TextLayout::CaretX(int character) const {
+    // At the end of the text, the caret stands after the last character instead of before the next one.
     const int last = std::max(CharacterCount() - 1, 0);
-    const auto beside = static_cast<size_t>(std::min(character, last));
-    const bool behind = character > last;
-    return m_characters[beside].x + (IsRightToLeft(beside) == behind ? 0 : m_characters[beside].width);
+    const bool isAfter = character > last;
+    const auto neighbour = static_cast<size_t>(std::min(character, last));
+
+    // "After" is the right edge, unless the character is read from right to left.
+    const bool isAtRightEdge = isAfter != IsRightToLeft(neighbour);
+    return m_characters[neighbour].x + (isAtRightEdge ? m_characters[neighbour].width : 0);
 }
 
 std::vector<Rectangle> TextLayout::RangeRectangles(int first, int count) const {
-    std::vector<Rectangle> boxes;
+    std::vector<Rectangle> rectangles;
     const int end = std::min(first + count, CharacterCount());
     for (int i = std::max(first, 0); i < end;) {
-        const int line = LineOf(i);
-        const int lineEnd = line + 1 < static_cast<int>(m_lines.size())
-                                ? m_lines[static_cast<size_t>(line) + 1].start
-                                : CharacterCount();
-        const int last = std::min(end, lineEnd) - 1;
-        const float height = m_lines[static_cast<size_t>(line)].height;
+        const auto line = static_cast<size_t>(LineOf(i));
+        const int lineEnd = line + 1 < m_lines.size() ? m_lines[line + 1].start : CharacterCount();
+        const int endOnLine = std::min(end, lineEnd);
+        const float top = m_characters[static_cast<size_t>(i)].y, height = m_lines[line].height;
+
+        // The first character isn't always the leftmost one.
         float left = INFINITY, right = -INFINITY;
-        const float top = m_characters[static_cast<size_t>(i)].y;
-        for (; i <= last; ++i) {
+        for (; i < endOnLine; ++i) {
             const Character& character = m_characters[static_cast<size_t>(i)];
             left = std::min(left, character.x);
             right = std::max(right, character.x + character.width);
         }
-        boxes.push_back({left, top - height, right - left, height});
+        rectangles.push_back({left, top - height, right - left, height});
     }
-    return boxes;
+    return rectangles;
 }
 
 }  // namespace engine::ui

@@ -16,8 +16,10 @@ BOOST_DEFINE_ENUM_CLASS(TextAlignment, UpperLeft, UpperCentre, UpperRight, Middl
 
 /// Returns the point of the rectangle that texts are aligned to, such as (0, 1) for UpperLeft.
 constexpr Vector2 AlignmentPivot(TextAlignment alignment) {
-    const int place = static_cast<int>(alignment);
-    return {static_cast<float>(place % 3) / 2, 1 - static_cast<float>(place / 3) / 2};
+    // The values of TextAlignment are in rows of three, from the upper left to the lower right.
+    const int index = static_cast<int>(alignment);
+    const int column = index % 3, row = index / 3;
+    return {static_cast<float>(column) / 2, 1 - static_cast<float>(row) / 2};
 }
 
 /// Everything that determines the position of a text's characters, apart from the text itself.
@@ -113,6 +115,8 @@ private:
 
     void ShapeAndBreak(std::string_view text, const TextSettings& settings);
     void Shape(const TextSettings& settings);
+    void ShapeSpan(size_t begin, size_t end, bool bold, uint16_t span);
+    size_t FindRunEnd(size_t begin, size_t end, const FontFace& face, bool bold) const;
     void ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t span);
     void FindBreaks();
     void FindDirections();
@@ -121,12 +125,17 @@ private:
     int LineEnd(int start, float width) const;
     float WidthOf(size_t line) const;
     float LineHeight(const TextSettings& settings) const;
+    size_t CountLinesToKeep(const TextSettings& settings) const;
     void FindVisualOrder(int begin, int end);
+    void PositionCharacters(const TextSettings& settings);
     void PositionGlyphs(const TextSettings& settings);
 
+    // The text that was shaped last, including its markup, and the settings that it was shaped with.
     std::string m_source;
     const FontFamily* m_family = nullptr;
-    bool m_bold = false, m_markup = false, m_filled = false;
+    bool m_bold = false, m_markup = false;
+    /// Whether any text has been shaped yet.
+    bool m_isShaped = false;
 
     MarkedText m_marked;
     // The next four fields hold the shaped text, before it's broken into lines. Lengths are in multiples of
@@ -139,10 +148,12 @@ private:
     std::vector<uint8_t> m_levels;
 
     float m_fontSize = 0;
+    /// Index of the first character of each line, including lines that don't fit into the rectangle.
     std::vector<int> m_starts;
     std::vector<Line> m_lines;
     std::vector<Character> m_characters;
     std::vector<Glyph> m_glyphs;
+    /// The glyphs of the run that ShapeRun() is shaping. Kept to reuse its memory.
     std::vector<ShapedGlyph> m_run;
     /// The characters of the current line in their order from left to right, as indices in that line. Empty
     /// if that's also their order in the text.

@@ -34,9 +34,71 @@ void AddPieces(VertexBuilder& builder, const Pieces& x, const Pieces& y, uint32_
     }
 }
 
+/// Cuts a sprite with borders into three pieces along one axis. The borders keep their size, and the piece
+/// between them is stretched.
+struct SlicedAxis {
+    /// Where the widget's rectangle begins and how long it is, in units.
+    float start, length;
+    /// Sizes of the borders at the left and right, or at the bottom and top, in texels.
+    float firstBorder, lastBorder;
+    /// Where the sprite begins in its texture, how long it is, and how long the whole texture is, in texels.
+    float spriteStart, spriteLength, textureLength;
+
+    Pieces Cut(float texelsPerUnit) const {
+        // If there isn't enough space for both borders, shrink them in proportion.
+        const float borders = (firstBorder + lastBorder) / texelsPerUnit;
+        const float shrink = borders > length && borders > 0 ? length / borders : 1;
+        const float first = firstBorder / texelsPerUnit * shrink, last = lastBorder / texelsPerUnit * shrink;
+
+        const float firstEnd = (spriteStart + firstBorder) / textureLength;
+        const float lastStart = (spriteStart + spriteLength - lastBorder) / textureLength;
+        return {.place = {start, start + first, start + length - last, start + length},
+                .from = {spriteStart / textureLength, firstEnd, lastStart},
+                .to = {firstEnd, lastStart, (spriteStart + spriteLength) / textureLength}};
+    }
+};
+
+/// Number of innermost rows and columns of a corner's image that are stretched to fill the space between the
+/// corners. There must be two: on World canvases, texture filtering also reads the neighbouring texels, which
+/// would otherwise belong to the next image in the atlas.
+constexpr int StretchedTexels = 2;
+
+/// Covers one axis of a rounded rectangle with the image of a corner, which is mirrored at the other end.
+/// `start` and `length` are in units. `imageStart` and `side`, position and size of the image in the atlas,
+/// are in texels. `scale` is in texels per unit.
+Pieces MirrorCorner(float start, float length, float imageStart, int side, float scale) {
+    // If the rectangle is too small for two whole corners, each gets half of it.
+    const float corner = std::min(static_cast<float>(side - StretchedTexels) / scale, length / 2);
+    const float cornerEnd = imageStart + corner * scale;
+    // The piece in between shows a single point of the image, between the stretched texels. The texture
+    // coordinates of the last piece run backwards, which mirrors it.
+    const float middle = imageStart + static_cast<float>(side) - StretchedTexels / 2.0f;
+    return {.place = {start, start + corner, start + length - corner, start + length},
+            .from = {imageStart, middle, cornerEnd},
+            .to = {cornerEnd, middle, imageStart}};
+}
+
+/// The lowest two bits of the `kind` in an AtlasKey().
+enum PictureKind : uint64_t { CornerPicture = 1, IconPicture = 2 };
+
+/// Returns the key of an image in the atlas that depends on up to three lengths, which are rounded to
+/// eighths. `kind` has up to 16 bits and distinguishes images with the same lengths.
 uint64_t AtlasKey(float a, float b, float c, uint64_t kind) {
-    const auto part = [](float value) { return static_cast<uint64_t>(std::lround(value * 8)) & 0xFFFF; };
-    return part(a) | part(b) << 16 | part(c) << 32 | kind << 48;
+    const auto toBits = [](float value) { return static_cast<uint64_t>(std::lround(value * 8)) & 0xFFFF; };
+    return toBits(a) | toBits(b) << 16 | toBits(c) << 32 | kind << 48;
+}
+
+/// Returns the part of its texture that a sprite shows, in texels. Without a part, that's the whole texture.
+Rectangle ShownPart(const Sprite& sprite) {
+    const bool hasPart = sprite.part.width > 0;
+    if (hasPart) return sprite.part;
+    return {0, 0, static_cast<float>(sprite.texture->Width()), static_cast<float>(sprite.texture->Height())};
+}
+
+/// Shortens a rectangle along one axis to `share` of its length. Its left and lower edges stay in place.
+void Shorten(Rectangle& rect, Axis axis, float share) {
+    float& length = axis == Axis::Horizontal ? rect.width : rect.height;
+    length *= share;
 }
 
 }  // namespace
@@ -75,25 +137,27 @@ void Image::SetFillAmount(float amount) {
 
 SizeHint Image::MeasureSize(Axis axis) {
     if (!sprite || !sprite->texture) return {};
-    const engine::Rectangle& part = sprite->part;
-    const float texels = axis == Axis::Horizontal
-                             ? (part.width > 0 ? part.width : static_cast<float>(sprite->texture->Width()))
-                             : (part.width > 0 ? part.height : static_cast<float>(sprite->texture->Height()));
-    return {-1, texels / sprite->texelsPerUnit, -1};
+    const engine::Rectangle part = ShownPart(*sprite);
+    const float texels = axis == Axis::Horizontal ? part.width : part.height;
+    return {.min = -1, .preferred = texels / sprite->texelsPerUnit, .flexible = -1};
 }
 
 float Image::MaxPixelDensity() const {
     const engine::ui::Shape* form = shape.empty() ? nullptr : Theme::Current().FindShape(shape);
     if (!form) return CanvasRenderer::MaxPixelDensity();
+
+    // An icon is rasterised as a whole, but of a rounded rectangle only one corner.
     const Vector2 size = Rectangle().Size();
-    const float whole = std::min(size.x, size.y);
-    const float drawn = form->icon.empty() ? std::min(form->radius, whole / 2) + form->blur : whole;
-    return LargestPicture / std::max(drawn, 1.0f);
+    const float shorterSide = std::min(size.x, size.y);
+    const float rasterised =
+        form->icon.empty() ? std::min(form->radius, shorterSide / 2) + form->blur : shorterSide;
+    return LargestPicture / std::max(rasterised, 1.0f);
 }
 
 engine::Rectangle Image::FilledRectangle() {
     engine::Rectangle rect = Rectangle().Rect();
-    (fillAxis == Axis::Horizontal ? rect.width : rect.height) *= fillAmount;
+    Shorten(rect, fillAxis, fillAmount);
+
     const float scale = PixelDensity();
     const auto snap = [&](float value) { return std::round(value * scale) / scale; };
     const float x = snap(rect.x), y = snap(rect.y);
@@ -102,10 +166,11 @@ engine::Rectangle Image::FilledRectangle() {
 
 void Image::BuildMesh(VertexBuilder& builder) {
     const engine::ui::Shape* form = shape.empty() ? nullptr : Theme::Current().FindShape(shape);
-    const bool picture = !UsesAtlas();
-    SetSnapping(!picture);
-    SetTexture(picture ? ShownSprite()->texture : nullptr);
-    if (picture)
+    const bool showsSprite = !UsesAtlas();
+    SetSnapping(!showsSprite);
+    SetTexture(showsSprite ? ShownSprite()->texture : nullptr);
+
+    if (showsSprite)
         FillSprite(builder, *ShownSprite());
     else if (!form)
         FillPlain(builder);
@@ -113,15 +178,16 @@ void Image::BuildMesh(VertexBuilder& builder) {
         FillShape(builder, *form);
     else
         FillIcon(builder, *form);
+
     // Only sprites are cut off at `fillAmount` here. Rectangles were already drawn shorter, so that a bar
     // with round ends keeps both ends.
-    if (fillAmount >= 1 || !picture) return;
+    if (!showsSprite || fillAmount >= 1) return;
 
-    engine::Rectangle part = Rectangle().Rect();
-    (fillAxis == Axis::Horizontal ? part.width : part.height) *= fillAmount;
-    const std::vector<uint32_t> whole = std::move(builder.Mesh().indices);
+    engine::Rectangle shownPart = Rectangle().Rect();
+    Shorten(shownPart, fillAxis, fillAmount);
+    const std::vector<uint32_t> allTriangles = std::move(builder.Mesh().indices);
     builder.Mesh().indices.clear();
-    ClipTriangles(builder.Mesh(), 0, whole, part);
+    ClipTriangles(builder.Mesh(), /*first=*/0, allTriangles, shownPart);
 }
 
 void Image::FillPlain(VertexBuilder& builder) {
@@ -132,8 +198,7 @@ void Image::FillPlain(VertexBuilder& builder) {
 void Image::FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture) {
     const float width = static_cast<float>(picture.texture->Width()),
                 height = static_cast<float>(picture.texture->Height());
-    const engine::Rectangle part =
-        picture.part.width > 0 ? picture.part : engine::Rectangle{0, 0, width, height};
+    const engine::Rectangle part = ShownPart(picture);
     const engine::Rectangle rect = Rectangle().Rect();
     const uint32_t colour = PackColour(Colour());
     if (type == ImageType::Simple) {
@@ -141,20 +206,23 @@ void Image::FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture
                         {part.x / width, part.y / height, part.width / width, part.height / height});
         return;
     }
-    const auto cut = [&](float start, float size, float low, float high, float from, float length,
-                         float texels) {
-        // If there isn't enough space for both borders, shrink them in proportion.
-        const float both = (low + high) / picture.texelsPerUnit,
-                    fit = both > size && both > 0 ? size / both : 1;
-        const float a = low / picture.texelsPerUnit * fit, b = high / picture.texelsPerUnit * fit;
-        const float first = (from + low) / texels, second = (from + length - high) / texels;
-        return Pieces{{start, start + a, start + size - b, start + size},
-                      {from / texels, first, second},
-                      {first, second, (from + length) / texels}};
-    };
-    AddPieces(builder, cut(rect.x, rect.width, picture.border.x, picture.border.z, part.x, part.width, width),
-              cut(rect.y, rect.height, picture.border.y, picture.border.w, part.y, part.height, height),
-              colour, true);
+
+    const SlicedAxis horizontal{.start = rect.x,
+                                .length = rect.width,
+                                .firstBorder = picture.border.x,
+                                .lastBorder = picture.border.z,
+                                .spriteStart = part.x,
+                                .spriteLength = part.width,
+                                .textureLength = width};
+    const SlicedAxis vertical{.start = rect.y,
+                              .length = rect.height,
+                              .firstBorder = picture.border.y,
+                              .lastBorder = picture.border.w,
+                              .spriteStart = part.y,
+                              .spriteLength = part.height,
+                              .textureLength = height};
+    AddPieces(builder, horizontal.Cut(picture.texelsPerUnit), vertical.Cut(picture.texelsPerUnit), colour,
+              /*withCentre=*/true);
 }
 
 /// Draws a rounded rectangle. The atlas only has one of its corners, which is mirrored for the others. The
@@ -164,33 +232,26 @@ void Image::FillShape(VertexBuilder& builder, const engine::ui::Shape& form) {
     const engine::Rectangle rect = FilledRectangle();
     const float radius = std::min({form.radius, rect.width / 2, rect.height / 2});
     const float blur = std::ceil(form.blur * scale) / scale;
-    // Number of rows and columns of the corner image that are stretched. There must be two: on World
-    // canvases, texture filtering also reads the neighbouring texels, which would otherwise belong to the
-    // next image in the atlas.
-    constexpr int Inner = 2;
-    const int side =
-        static_cast<int>(std::ceil((blur + std::max({radius, form.blur, form.line})) * scale)) + Inner;
+    // The corner's image begins where the outer blur begins. It ends where the round edge, the inner blur and
+    // the outline have ended.
+    const float cornerSize = blur + std::max({radius, form.blur, form.line});
+    const int side = static_cast<int>(std::ceil(cornerSize * scale)) + StretchedTexels;
+
+    // The corner image's key in the atlas must contain `side`: two radii that are equal after rounding may
+    // still need images of different size. The PictureKind takes two bits, so `side` comes after those.
+    const uint64_t kind = CornerPicture | static_cast<uint64_t>(side) << 2;
+    const uint64_t key = AtlasKey(radius * scale, form.line * scale, blur * scale, kind);
     engine::ui::Shape drawn = form;
     drawn.blur = blur;
-    // The corner image's key in the atlas must contain `side`: two radii that are equal after rounding may
-    // still need images of different size.
-    const uint64_t kind = 1 | static_cast<uint64_t>(side) << 2;
-    const AtlasCell& cell = Atlas::Shared().Picture(
-        AtlasKey(radius * scale, form.line * scale, blur * scale, kind), side, side,
-        [&](std::span<uint8_t> coverage) { DrawCorner(drawn, radius, scale, side, coverage.data()); });
+    const AtlasCell& cell = Atlas::Shared().Picture(key, side, side, [&](std::span<uint8_t> coverage) {
+        DrawCorner(drawn, radius, scale, side, coverage.data());
+    });
 
-    const auto cut = [&](float start, float size, float from) {
-        start -= blur;
-        size += 2 * blur;
-        const float corner = std::min(static_cast<float>(side - Inner) / scale, size / 2),
-                    end = from + corner * scale;
-        const float inner = from + static_cast<float>(side) - Inner / 2.0f;
-        return Pieces{{start, start + corner, start + size - corner, start + size},
-                      {from, inner, end},
-                      {end, inner, from}};
-    };
-    AddPieces(builder, cut(rect.x, rect.width, cell.x), cut(rect.y, rect.height, cell.y),
-              PackColour(Colour()), form.line <= 0);
+    // The blur extends beyond the rectangle on all sides. A shape that is only a line has no centre.
+    const Pieces x = MirrorCorner(rect.x - blur, rect.width + 2 * blur, cell.x, side, scale);
+    const Pieces y = MirrorCorner(rect.y - blur, rect.height + 2 * blur, cell.y, side, scale);
+    const bool isFilled = form.line <= 0;
+    AddPieces(builder, x, y, PackColour(Colour()), /*withCentre=*/isFilled);
 }
 
 void Image::FillIcon(VertexBuilder& builder, const engine::ui::Shape& form) {
@@ -198,10 +259,13 @@ void Image::FillIcon(VertexBuilder& builder, const engine::ui::Shape& form) {
     const engine::Rectangle rect = Rectangle().Rect();
     const int side = static_cast<int>(std::lround(std::min(rect.width, rect.height) * scale));
     if (side <= 0) return;
+
     const uint64_t key =
-        std::hash<std::string>()(form.icon) ^ AtlasKey(form.line, static_cast<float>(side), 0, 2);
+        std::hash<std::string>()(form.icon) ^ AtlasKey(form.line, static_cast<float>(side), 0, IconPicture);
     const AtlasCell& cell = Atlas::Shared().Picture(
         key, side, side, [&](std::span<uint8_t> coverage) { DrawIcon(form, side, coverage.data()); });
+
+    // Place the icon in the middle of the rectangle, on whole pixels.
     const Vector2 centre = rect.Centre();
     const float size = static_cast<float>(side) / scale;
     const auto snap = [&](float value) { return std::round(value * scale) / scale; };

@@ -14,19 +14,52 @@
 
 namespace engine::ui {
 
-/// Draws the caret, or the selection behind the text. It also calls BlinkCaret() in each frame. So InputField
-/// itself needs no frame callbacks, and its subclasses are free to override them.
+namespace {
+
+constexpr float CaretWidth = 3;  // in units of the canvas
+
+/// Returns where the character before the caret begins. Invisible characters belong to the visible one before
+/// them.
+int FindPreviousCharacter(const std::u32string& characters, int caret) {
+    int index = caret - 1;
+    while (index > 0 && IsInvisible(characters[static_cast<size_t>(index)])) --index;
+    return index;
+}
+
+/// Returns where the character after the caret ends, including the invisible ones that belong to it.
+int FindNextCharacter(const std::u32string& characters, int caret) {
+    const int length = static_cast<int>(characters.size());
+    int index = caret + 1;
+    while (index < length && IsInvisible(characters[static_cast<size_t>(index)])) ++index;
+    return index;
+}
+
+/// Returns the text in the clipboard as a single line.
+std::u32string ReadClipboardLine() {
+    std::u32string line = ToCodePoints(Clipboard::Get());
+    // Replace line breaks by spaces, so that words in different lines don't run together.
+    std::ranges::replace_if(
+        line, [](char32_t c) { return c == U'\n' || c == U'\t'; }, U' ');
+    std::erase_if(line, [](char32_t c) { return c < 0x20; });
+    return line;
+}
+
+}  // namespace
+
+/// Draws the caret, or the selection behind the text. It also calls UpdateInFrame() in each frame. So
+/// InputField itself needs no frame callbacks, and its subclasses are free to override them.
 class InputField::Caret : public Graphic {
 public:
     Ref<InputField> field;
     engine::Rectangle box;
 
     void OnAfterFrame() override {
-        if (field) field->BlinkCaret();
+        if (field) field->UpdateInFrame();
     }
 
 protected:
     void BuildMesh(VertexBuilder& builder) override {
+        // Texel (2, 2) is in the middle of the atlas's white area, so the quad shows just its colour.
         if (box.width > 0) builder.AddQuad(box, PackColour(Colour()), {2, 2, 0, 0});
     }
     bool UsesAtlas() const override { return true; }
@@ -49,7 +82,7 @@ void InputField::SetText(const std::string& value) {
 void InputField::ActivateInputField() {
     if (m_active || !ActiveAndEnabled() || !IsInteractable()) return;
     m_active = true;
-    m_lastEdit = Application::Get().clock.UnscaledTime();
+    m_blinkStart = Application::Get().clock.UnscaledTime();
     Select();
     ShowText();
 }
@@ -57,7 +90,7 @@ void InputField::ActivateInputField() {
 void InputField::DeactivateInputField() {
     if (!m_active) return;
     m_active = false;
-    m_toEnd = false;
+    m_movesToEnd = false;
     EventSystem* system = EventSystem::Current();
     if (system && system->Selected() == &Owner()) system->SetSelected(nullptr);
     UpdateCaret();
@@ -89,21 +122,24 @@ int InputField::IndexAt(const PointerData& data) const {
     if (!label) return 0;
     const std::optional<Vector2> point = ScreenToLocal(label->Rectangle(), data.position, data.PressCamera());
     if (!point) return m_caret;
+
     const TextLayout& layout = label->ShownLayout();
     const auto distance = [&](int index) { return std::abs(layout.CaretX(index) - point->x); };
     int nearest = 0;
-    for (int index = 1; index <= layout.CharacterCount(); ++index)
+    for (int index = 1; index <= layout.CharacterCount(); ++index) {
         if (distance(index) <= distance(nearest)) nearest = index;
+    }
     return nearest;
 }
 
 void InputField::OnPointerDown(PointerData& data) {
-    const bool takes = data.button == 0 && IsInteractable();
+    const bool acceptsPress = data.button == 0 && IsInteractable();
     // Move the caret first. Once the field is active, the text scrolls to the caret, and another character
     // may be under the pointer.
-    if (takes) MoveCaret(IndexAt(data));
+    if (acceptsPress) MoveCaret(IndexAt(data));
     Selectable::OnPointerDown(data);
-    if (!takes) return;
+    if (!acceptsPress) return;
+
     ActivateInputField();
     data.used = true;
 }
@@ -114,7 +150,7 @@ void InputField::OnPointerClick(PointerData& data) {
 
 void InputField::OnDrag(PointerData& data) {
     if (data.button != 0 || !m_active) return;
-    MoveCaret(IndexAt(data), true);
+    MoveCaret(IndexAt(data), /*extend=*/true);
     data.used = true;
 }
 
@@ -123,12 +159,12 @@ void InputField::OnDrag(PointerData& data) {
 void InputField::MoveCaret(int index, bool extend) {
     m_caret = std::clamp(index, 0, static_cast<int>(Characters().size()));
     if (!extend) m_anchor = m_caret;
-    m_lastEdit = Application::Get().clock.UnscaledTime();
+    m_blinkStart = Application::Get().clock.UnscaledTime();
     UpdateCaret();
 }
 
 void InputField::MoveToEnd(bool extend) {
-    m_toEnd = true;
+    m_movesToEnd = true;
     m_extendToEnd = extend;
 }
 
@@ -136,7 +172,9 @@ void InputField::Replace(int begin, int end, const std::u32string& with) {
     std::u32string characters = Characters();
     characters.replace(static_cast<size_t>(begin), static_cast<size_t>(end - begin), with);
     m_caret = m_anchor = begin + static_cast<int>(with.size());
-    m_lastEdit = Application::Get().clock.UnscaledTime();
+    m_blinkStart = Application::Get().clock.UnscaledTime();
+
+    // If the text is still the same, SetText() would do nothing. But the caret may have moved.
     const std::string changed = ToUtf8(characters);
     if (changed == text)
         UpdateCaret();
@@ -151,60 +189,57 @@ void InputField::ReplaceSelection(const std::u32string& with) {
 bool InputField::ProcessShortcut(const KeyEvent& key) {
     const auto begin = static_cast<size_t>(std::min(m_caret, m_anchor));
     const auto count = static_cast<size_t>(std::abs(m_caret - m_anchor));
+    const bool hasSelection = count > 0;
     switch (key.code) {
         case KeyCode::A:
             m_anchor = 0;
-            MoveCaret(static_cast<int>(Characters().size()), true);
+            MoveCaret(static_cast<int>(Characters().size()), /*extend=*/true);
             return true;
         case KeyCode::C:
+            if (hasSelection) Clipboard::Set(ToUtf8(Characters().substr(begin, count)));
+            return true;
         case KeyCode::X:
-            if (count > 0) Clipboard::Set(ToUtf8(Characters().substr(begin, count)));
-            if (count > 0 && key.code == KeyCode::X) ReplaceSelection({});
+            if (hasSelection) {
+                Clipboard::Set(ToUtf8(Characters().substr(begin, count)));
+                ReplaceSelection({});
+            }
             return true;
-        case KeyCode::V: {
-            std::u32string pasted = ToCodePoints(Clipboard::Get());
-            // Replace line breaks by spaces, so that words in different lines don't run together.
-            std::ranges::replace_if(
-                pasted, [](char32_t c) { return c == U'\n' || c == U'\t'; }, U' ');
-            std::erase_if(pasted, [](char32_t c) { return c < 0x20; });
-            ReplaceSelection(pasted);
+        case KeyCode::V:
+            ReplaceSelection(ReadClipboardLine());
             return true;
-        }
         default:
             return false;
     }
 }
 
 bool InputField::ProcessKey(const KeyEvent& key) {
-    const bool extend = key.modifiers & ShiftKey, selection = m_caret != m_anchor;
+    const bool isShortcut = (key.modifiers & ShortcutKey) && !(key.modifiers & (AltKey | ShiftKey));
+    if (isShortcut) return ProcessShortcut(key);
+
     const std::u32string characters = Characters();
     const int length = static_cast<int>(characters.size());
-    if ((key.modifiers & ShortcutKey) && !(key.modifiers & (AltKey | ShiftKey))) return ProcessShortcut(key);
+    const bool hasSelection = m_caret != m_anchor;
+    const bool extend = key.modifiers & ShiftKey;
+    // An arrow key without Shift ends the selection, and moves the caret only to the selection's edge.
+    const bool endsSelection = hasSelection && !extend;
     switch (key.code) {
-        case KeyCode::Backspace: {
-            // Delete invisible characters together with the visible one before them.
-            int from = m_caret - 1;
-            while (from > 0 && IsInvisible(characters[static_cast<size_t>(from)])) --from;
-            if (selection)
+        case KeyCode::Backspace:
+            if (hasSelection)
                 ReplaceSelection({});
             else if (m_caret > 0)
-                Replace(from, m_caret, {});
+                Replace(FindPreviousCharacter(characters, m_caret), m_caret, {});
             return true;
-        }
-        case KeyCode::Delete: {
-            int to = m_caret + 1;
-            while (to < length && IsInvisible(characters[static_cast<size_t>(to)])) ++to;
-            if (selection)
+        case KeyCode::Delete:
+            if (hasSelection)
                 ReplaceSelection({});
             else if (m_caret < length)
-                Replace(m_caret, to, {});
+                Replace(m_caret, FindNextCharacter(characters, m_caret), {});
             return true;
-        }
         case KeyCode::LeftArrow:
-            MoveCaret(selection && !extend ? std::min(m_caret, m_anchor) : m_caret - 1, extend);
+            MoveCaret(endsSelection ? std::min(m_caret, m_anchor) : m_caret - 1, extend);
             return true;
         case KeyCode::RightArrow:
-            MoveCaret(selection && !extend ? std::max(m_caret, m_anchor) : m_caret + 1, extend);
+            MoveCaret(endsSelection ? std::max(m_caret, m_anchor) : m_caret + 1, extend);
             return true;
         case KeyCode::Home:
             MoveCaret(0, extend);
@@ -222,14 +257,20 @@ bool InputField::ProcessKey(const KeyEvent& key) {
         default:
             break;
     }
-    if (key.character < 0x20 || key.character == 0x7F) return false;
+
+    // 0 means that the key types no character; the others are control characters.
+    const bool typesNothing = key.character < 0x20 || key.character == 0x7F;
+    if (typesNothing) return false;
     ReplaceSelection(std::u32string(1, key.character));
     return true;
 }
 
 void InputField::OnUpdateSelected(EventData& data) {
     for (const KeyEvent& key : InputSource::Current().Keys()) {
-        if (m_active && ProcessKey(key)) data.used = true;
+        // The previous key may have deactivated the field.
+        if (!m_active) return;
+        const bool isUsed = ProcessKey(key);
+        if (isUsed) data.used = true;
     }
 }
 
@@ -249,68 +290,88 @@ void InputField::ShowText() {
 }
 
 void InputField::ScrollTo(float shift) {
-    RectangleTransform& place = label->Rectangle();
-    place.SetAnchoredPosition(place.AnchoredPosition() + Vector2{shift - m_shift, 0});
+    RectangleTransform& rectangle = label->Rectangle();
+    rectangle.SetAnchoredPosition(rectangle.AnchoredPosition() + Vector2{shift - m_shift, 0});
     m_shift = shift;
 }
 
 void InputField::MakeCaret() {
     SceneObject* holder = label->Owner().Parent();
     if (m_caretGraphic || !holder) return;
-    SceneObject* object = SceneObject::Create("Caret", holder, true);
+
+    SceneObject* object = SceneObject::Create("Caret", holder, /*rectangle=*/true);
     object->SetLayer(Owner().Layer());
+    // The first child is drawn behind all others, so the selection is behind the text.
     object->SetSiblingIndex(0);
     m_caretGraphic = object->AddComponent<Caret>();
     m_caretGraphic->field = this;
     m_caretGraphic->raycastTarget = false;
 }
 
+/// Scrolls the text so that the caret is visible. But if the text is long enough to fill the field, leaves no
+/// free space at its end.
+void InputField::ScrollToCaret(const TextLayout& layout) {
+    const engine::Rectangle rect = label->Rectangle().Rect();
+    const float caret = layout.CaretX(m_caret), textEnd = layout.Characters().back().x;
+    const float shift = std::clamp(m_shift, rect.x - caret, rect.Right() - CaretWidth - caret);
+    const float shiftAtEnd = std::min(0.0f, rect.Right() - CaretWidth - textEnd);
+    ScrollTo(std::clamp(shift, shiftAtEnd, 0.0f));
+}
+
+/// Shows the caret or the selection where it is now. Hides it if the field isn't active.
 void InputField::UpdateCaret() {
     if (!label || !ActiveAndEnabled()) return;
     if (!m_active) {
         if (m_caretGraphic) m_caretGraphic->Owner().SetActive(false);
         return;
     }
+
     MakeCaret();
     if (!m_caretGraphic) return;
     const TextLayout& layout = label->ShownLayout();
+    ScrollToCaret(layout);
+    PlaceCaret(layout);
+}
+
+void InputField::PlaceCaret(const TextLayout& layout) {
+    // Give the caret the same rectangle as the label, so that positions in the text apply to it, too.
+    const RectangleTransform& textPlace = label->Rectangle();
+    RectangleTransform& caretPlace = m_caretGraphic->Rectangle();
+    caretPlace.SetPivot(textPlace.Pivot());
+    caretPlace.SetAnchors(textPlace.AnchorMin(), textPlace.AnchorMax());
+    caretPlace.SetSizeDelta(textPlace.SizeDelta());
+    caretPlace.SetAnchoredPosition(textPlace.AnchoredPosition());
+
     const float caret = layout.CaretX(m_caret), anchor = layout.CaretX(m_anchor);
-
-    // Scroll the text so that the caret is visible. But if the text is long enough to fill the field, don't
-    // leave free space at its end.
-    RectangleTransform& place = label->Rectangle();
-    const engine::Rectangle rect = place.Rect();
-    const float width = 3;
-    const float lowest = std::min(0.0f, rect.Right() - width - layout.Characters().back().x);
-    const float seen = std::clamp(m_shift, rect.x - caret, rect.Right() - width - caret);
-    ScrollTo(std::clamp(seen, lowest, 0.0f));
-
-    RectangleTransform& drawn = m_caretGraphic->Rectangle();
-    drawn.SetPivot(place.Pivot());
-    drawn.SetAnchors(place.AnchorMin(), place.AnchorMax());
-    drawn.SetSizeDelta(place.SizeDelta());
-    drawn.SetAnchoredPosition(place.AnchoredPosition());
     const TextLayout::Line& line = layout.Lines().front();
-    const bool selection = m_caret != m_anchor;
-    m_caretGraphic->box = {std::min(caret, anchor), line.top - line.height,
-                           selection ? std::abs(caret - anchor) : width, line.height};
-    m_caretGraphic->SetColour(selection ? selectionColour : caretColour);
+    const bool hasSelection = m_caret != m_anchor;
+    const float width = hasSelection ? std::abs(caret - anchor) : CaretWidth;
+    m_caretGraphic->box = {std::min(caret, anchor), line.top - line.height, width, line.height};
+    m_caretGraphic->SetColour(hasSelection ? selectionColour : caretColour);
     m_caretGraphic->InvalidateMesh();
+
+    // The caret may have been invisible because it blinks.
     m_caretGraphic->SetTint(Colour::White());
-    m_blinkOn = true;
+    m_caretShown = true;
     m_caretGraphic->Owner().SetActive(true);
 }
 
-void InputField::BlinkCaret() {
-    if (m_toEnd) {
-        m_toEnd = false;
+/// Carries out a call of MoveToEnd() from this frame, then lets the caret blink.
+void InputField::UpdateInFrame() {
+    if (m_movesToEnd) {
+        m_movesToEnd = false;
         MoveCaret(static_cast<int>(Characters().size()), m_extendToEnd);
     }
-    const double since = Application::Get().clock.UnscaledTime() - m_lastEdit;
-    const bool on =
-        caretBlinkRate <= 0 || m_caret != m_anchor || std::fmod(since * caretBlinkRate, 1.0) < 0.5;
-    if (on != m_blinkOn) m_caretGraphic->SetTint(on ? Colour::White() : Colour::Clear());
-    m_blinkOn = on;
+    BlinkCaret();
+}
+
+void InputField::BlinkCaret() {
+    const double blinkTime = Application::Get().clock.UnscaledTime() - m_blinkStart;
+    const bool hasSelection = m_caret != m_anchor;
+    const bool isSteady = caretBlinkRate <= 0 || hasSelection;
+    const bool isShown = isSteady || std::fmod(blinkTime * caretBlinkRate, 1.0) < 0.5;
+    if (isShown != m_caretShown) m_caretGraphic->SetTint(isShown ? Colour::White() : Colour::Clear());
+    m_caretShown = isShown;
 }
 
 }  // namespace engine::ui

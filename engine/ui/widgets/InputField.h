@@ -79,8 +79,11 @@ private:
     int IndexAt(const PointerData& data) const;
     void ShowText();
     void ScrollTo(float shift);
+    void ScrollToCaret(const TextLayout& layout);
     void UpdateCaret();
+    void PlaceCaret(const TextLayout& layout);
     void MakeCaret();
+    void UpdateInFrame();
     void BlinkCaret();
 
     std::string text;
@@ -93,8 +96,13 @@ private:
     Ref<Caret> m_caretGraphic;
     int m_caret = 0, m_anchor = 0;
     float m_shift = 0;  // how far the label has scrolled
-    bool m_active = false, m_toEnd = false, m_extendToEnd = false, m_blinkOn = true;
-    double m_lastEdit = 0;
+    bool m_active = false;
+    /// `m_movesToEnd`: whether MoveToEnd() was called in this frame. `m_extendToEnd`: its argument `extend`.
+    bool m_movesToEnd = false, m_extendToEnd = false;
+    /// Whether the blinking caret is visible at the moment.
+    bool m_caretShown = true;
+    /// Time at which the caret last started to blink. It starts anew whenever the text or the caret changes.
+    double m_blinkStart = 0;
 };
 
 }  // namespace engine::ui

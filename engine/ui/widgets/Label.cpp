@@ -17,29 +17,58 @@ public:
     Underline(VertexBuilder& builder, float fontSize, float scale)
         : m_builder(builder), m_fontSize(fontSize), m_scale(scale) {}
 
+    /// Continues the line below another letter. If that has another baseline or colour, starts a new line.
     void Add(const TextLayout::Character& character, float baseline, uint32_t colour) {
-        if (m_to > m_from && (baseline != m_baseline || colour != m_colour)) End();
+        const bool canContinue = baseline == m_baseline && colour == m_colour;
+        if (m_to > m_from && !canContinue) End();
         if (m_to <= m_from) m_from = character.x;
         m_to = character.x + character.width;
         m_baseline = baseline;
         m_colour = colour;
     }
+
+    /// Draws the line that has begun, if any.
     void End() {
         if (m_to <= m_from) return;
+        // The line lies on whole pixels, and is at least one pixel thick.
         const auto snap = [&](float value) { return std::round(value * m_scale) / m_scale; };
         const float height = std::max(1.0f, std::round(m_fontSize * m_scale / 18)) / m_scale;
+        const float top = snap(m_baseline - m_fontSize * 0.15f);
         // Texel (2, 2) is in the middle of the atlas's white area, so the line shows just its colour.
-        m_builder.AddQuad(
-            {snap(m_from), snap(m_baseline - m_fontSize * 0.15f) - height, snap(m_to) - snap(m_from), height},
-            m_colour, {2, 2, 0, 0});
+        m_builder.AddQuad({snap(m_from), top - height, snap(m_to) - snap(m_from), height}, m_colour,
+                          {2, 2, 0, 0});
         m_from = m_to = 0;
     }
 
 private:
     VertexBuilder& m_builder;
-    float m_fontSize, m_scale, m_from = 0, m_to = 0, m_baseline = 0;
+    float m_fontSize, m_scale;
+    /// Left and right end of the line that has begun; equal if there is none.
+    float m_from = 0, m_to = 0;
+    float m_baseline = 0;
     uint32_t m_colour = 0;
 };
+
+/// Returns the colour of a span's letters. `labelColour` applies if the markup sets no other.
+Colour LetterColour(const TextSpan& span, Colour labelColour) {
+    if (!span.coloured) return labelColour;
+    // The label's opacity also applies to colours in the markup.
+    Colour colour = span.colour;
+    colour.a *= labelColour.a;
+    return colour;
+}
+
+/// Adds a quad with the image of a glyph. `pen` is the glyph's position on the baseline, in pixels. `scale`
+/// is in pixels per unit. `margin`: how many texels around the image to draw as well.
+void AddGlyphImage(VertexBuilder& builder, const GlyphCell& image, Vector2 pen, float scale, float margin,
+                   uint32_t colour) {
+    const Rectangle cell = image.cell.Rectangle();
+    const float width = cell.width + 2 * margin, height = cell.height + 2 * margin;
+    const Rectangle place{(pen.x + static_cast<float>(image.left) - margin) / scale,
+                          (pen.y + static_cast<float>(image.bottom) - margin) / scale, width / scale,
+                          height / scale};
+    builder.AddQuad(place, colour, {cell.x - margin, cell.y - margin, width, height});
+}
 
 }  // namespace
 
@@ -98,18 +127,19 @@ const TextLayout& TextGraphic::ShownLayout() {
 SizeHint TextGraphic::MeasureSize(Axis axis) {
     // Cache the results, because layouts ask often. The width depends only on the text, the height also on
     // the width.
-    const bool wide = axis == Axis::Horizontal;
-    Measured& known = m_measured[wide ? 0 : 1];
-    const float width = wide ? 0 : Rectangle().Size().x;
-    if (known.width != width) {
+    const bool isWidth = axis == Axis::Horizontal;
+    Measured& cached = m_measured[isWidth ? 0 : 1];
+    const float width = isWidth ? 0 : Rectangle().Size().x;
+    if (cached.width != width) {
         TextSettings settings = Settings({width, 0});
-        settings.wrap &= !wide;
+        if (isWidth) settings.wrap = false;
         const Vector2 size = m_layout.Measure(ShownText(), settings);
-        known = {width, wide ? size.x : size.y};
+        cached = {width, isWidth ? size.x : size.y};
     }
+
     // The text has no minimum width, because its lines can be wrapped. Its minimum height is that of all its
     // lines.
-    return {wide ? -1 : known.size, known.size, -1};
+    return {.min = isWidth ? -1 : cached.size, .preferred = cached.size, .flexible = -1};
 }
 
 Vector2 TextGraphic::SnapToPixel(Vector2 point) const {
@@ -121,54 +151,55 @@ Vector2 TextGraphic::SnapToPixel(Vector2 point) const {
 
 void TextGraphic::BuildMesh(VertexBuilder& builder) {
     SetSnapping(true);
+    // Bring `m_layout` up to date.
     ShownLayout();
+
+    // Draw the outline first, so that the letters cover its inner part.
     if (outlineWidth > 0) FillGlyphs(builder, outlineWidth);
     FillGlyphs(builder, 0);
 }
 
 void TextGraphic::FillGlyphs(VertexBuilder& builder, float outline) {
     const float scale = PixelDensity();
-    const engine::Colour own = outline > 0 ? outlineColour.value : TextColour();
-    uint32_t packed = PackColour(own);
-    int span = -1;
-    Underline underline(builder, fontSize, scale);
+    const bool isOutline = outline > 0;
+    const engine::Colour baseColour = isOutline ? outlineColour.value : TextColour();
     const Canvas* canvas = GetCanvas();
     const bool inWorld = canvas && canvas->Mode() == CanvasMode::World;
     // On World canvases, the edge of a glyph may lie between two pixels of the screen. A thin stroke there
     // would be lost: for "一", that's the whole character. So draw one more texel on each side.
-    const float edge = inWorld ? 1 : 0;
+    const float margin = inWorld ? 1 : 0;
+
     GlyphLook look{.pixels = fontSize * scale, .outline = outline * scale};
+    uint32_t packedColour = 0;
+    int currentSpan = -1;
+    Underline underline(builder, fontSize, scale);
     for (const TextLayout::Glyph& glyph : m_layout.Glyphs()) {
-        if (glyph.span != span) {
-            span = glyph.span;
-            const TextSpan& part = m_layout.Spans()[glyph.span];
-            look.slanted = part.italic;
-            // The label's opacity also applies to colours in the markup.
-            const bool marked = part.coloured && outline <= 0;
-            packed = PackColour(
-                marked ? engine::Colour{part.colour.r, part.colour.g, part.colour.b, part.colour.a * own.a}
-                       : own);
+        const TextSpan& style = m_layout.Spans()[glyph.span];
+        if (glyph.span != currentSpan) {
+            currentSpan = glyph.span;
+            look.slanted = style.italic;
+            packedColour = PackColour(isOutline ? baseColour : LetterColour(style, baseColour));
         }
-        if (outline <= 0 && m_layout.Spans()[glyph.span].underlined)
-            underline.Add(m_layout.Characters()[static_cast<size_t>(glyph.character)], glyph.position.y,
-                          packed);
-        else
+
+        if (style.underlined && !isOutline) {
+            const TextLayout::Character& character =
+                m_layout.Characters()[static_cast<size_t>(glyph.character)];
+            underline.Add(character, glyph.position.y, packedColour);
+        } else {
             underline.End();
-        const float quarters = std::round(glyph.position.x * scale * 4);
+        }
+
         // On the screen, the images of glyphs lie on whole pixels, and `phase` moves the glyph within its
         // image by quarters of a pixel. On World canvases, images don't lie on whole pixels anyway, so four
         // images for each glyph would only fill the atlas.
-        const float pen = inWorld ? quarters / 4 : std::floor(quarters / 4);
-        look.phase = static_cast<uint8_t>(quarters - pen * 4);
-        const GlyphCell& drawn = Atlas::Shared().Glyph(*glyph.face, glyph.glyph, look);
-        if (drawn.cell.width == 0) continue;
+        const float quarterPixels = std::round(glyph.position.x * scale * 4);
+        const float penX = inWorld ? quarterPixels / 4 : std::floor(quarterPixels / 4);
+        look.phase = static_cast<uint8_t>(quarterPixels - penX * 4);
+        const GlyphCell& image = Atlas::Shared().Glyph(*glyph.face, glyph.glyph, look);
+        const bool isEmpty = image.cell.width == 0;
+        if (isEmpty) continue;
         const float baseline = std::round(glyph.position.y * scale);
-        const engine::Rectangle cell = drawn.cell.Rectangle();
-        const float width = cell.width + 2 * edge, height = cell.height + 2 * edge;
-        builder.AddQuad({(pen + static_cast<float>(drawn.left) - edge) / scale,
-                         (baseline + static_cast<float>(drawn.bottom) - edge) / scale, width / scale,
-                         height / scale},
-                        packed, {cell.x - edge, cell.y - edge, width, height});
+        AddGlyphImage(builder, image, {penX, baseline}, scale, margin, packedColour);
     }
     underline.End();
 }

@@ -9,6 +9,23 @@ namespace engine::ui {
 
 namespace {
 
+/// Returns the average colour of the part of a texture that becomes one pixel, from `samples` by `samples`
+/// points with a distance of `step` texels. `corner` is where the pixel in column 0 and row 0 begins.
+/// Transparent points don't influence the colour, only the opacity.
+Colour AverageColour(const Texture& texture, Vector2 corner, float step, int samples, int column, int row) {
+    Colour sum = Colour::Clear();
+    for (int i = 0; i < samples * samples; ++i) {
+        const float x = static_cast<float>(column * samples + i % samples) + 0.5f;
+        const float y = static_cast<float>(row * samples + i / samples) + 0.5f;
+        const Colour sample =
+            texture.GetPixel(static_cast<int>(corner.x + x * step), static_cast<int>(corner.y + y * step));
+        sum = {sum.r + sample.r * sample.a, sum.g + sample.g * sample.a, sum.b + sample.b * sample.a,
+               sum.a + sample.a};
+    }
+    const float opacity = std::max(sum.a, 1e-4f);  // never divide by 0
+    return {sum.r / opacity, sum.g / opacity, sum.b / opacity, sum.a / static_cast<float>(samples * samples)};
+}
+
 /// Draws the largest square from the middle of the picture, scaled to `side` pixels and cut to a disc with a
 /// soft edge.
 void DrawRound(const Sprite& picture, int side, std::span<Colour> pixels) {
@@ -19,27 +36,17 @@ void DrawRound(const Sprite& picture, int side, std::span<Colour> pixels) {
     const Vector2 corner = part.Centre() - Vector2{length / 2, length / 2};
     // Up to 4 by 4 samples per pixel are enough to prevent noise in faces.
     const int samples = std::clamp(static_cast<int>(std::ceil(length / static_cast<float>(side))), 1, 4);
-    const float step = length / static_cast<float>(side * samples), radius = static_cast<float>(side) / 2;
+    const float step = length / static_cast<float>(side * samples);
+    const float radius = static_cast<float>(side) / 2;
 
-    const auto mix = [&](int column, int row) {
-        Colour sum = Colour::Clear();
-        for (int i = 0; i < samples * samples; ++i) {
-            const float x = static_cast<float>(column * samples + i % samples) + 0.5f;
-            const float y = static_cast<float>(row * samples + i / samples) + 0.5f;
-            const Colour one = texture.GetPixel(static_cast<int>(corner.x + x * step),
-                                                static_cast<int>(corner.y + y * step));
-            sum = {sum.r + one.r * one.a, sum.g + one.g * one.a, sum.b + one.b * one.a, sum.a + one.a};
-        }
-        const float opacity = std::max(sum.a, 1e-4f);
-        return Colour{sum.r / opacity, sum.g / opacity, sum.b / opacity,
-                      sum.a / static_cast<float>(samples * samples)};
-    };
     for (int row = 0; row < side; ++row) {
         for (int column = 0; column < side; ++column) {
-            const Vector2 place{static_cast<float>(column) + 0.5f, static_cast<float>(row) + 0.5f};
             Colour& pixel = pixels[static_cast<size_t>(row * side + column)];
-            pixel = mix(column, row);
-            pixel.a *= Clamp01(radius - (place - Vector2{radius, radius}).Length());
+            pixel = AverageColour(texture, corner, step, samples, column, row);
+
+            const Vector2 place{static_cast<float>(column) + 0.5f, static_cast<float>(row) + 0.5f};
+            const float distanceToCentre = (place - Vector2{radius, radius}).Length();
+            pixel.a *= Clamp01(radius - distanceToCentre);
         }
     }
 }
@@ -66,11 +73,13 @@ void Portrait::BuildMesh(VertexBuilder& builder) {
     const float units = std::min(size.x, size.y);
     const int side = static_cast<int>(std::lround(units * PixelDensity()));
     if (!sprite || !sprite->texture || side <= 0) return;
+
     // The sprite's address can be the key: while any portrait shows this sprite, no other sprite can have the
     // same address.
     const uint64_t key = reinterpret_cast<uintptr_t>(sprite.Get()) << 12 ^ static_cast<uint64_t>(side);
     m_cell = Atlas::Shared().ColourPicture(
         key, side, side, [&](std::span<engine::Colour> pixels) { DrawRound(*sprite, side, pixels); });
+
     const Vector2 centre = Rectangle().Rect().Centre();
     builder.AddQuad({centre.x - units / 2, centre.y - units / 2, units, units}, PackColour(Colour()),
                     m_cell->Rectangle());

@@ -9,16 +9,21 @@ namespace engine::ui {
 
 namespace {
 
-/// `Glide`: part of the speed that is left after one second. `Standstill`: speed at which the content stops,
-/// in units per second.
-constexpr float Glide = 0.05f, Standstill = 8;
+/// `RemainingSpeed`: part of the speed that is left after one second. `Standstill`: speed at which the
+/// content stops, in units per second.
+constexpr float RemainingSpeed = 0.05f, Standstill = 8;
 
 /// Returns how far the content must move along one axis to fill the view. Content that is too small for that
 /// is aligned with the start of the view, or with its end if `atEnd` is true.
 float Correction(float view, float viewSize, float start, float size, bool atEnd) {
-    if (size <= viewSize) return atEnd ? view + viewSize - (start + size) : view - start;
-    if (start > view) return view - start;
-    if (start + size < view + viewSize) return view + viewSize - (start + size);
+    const float toStart = view - start;
+    const float toEnd = view + viewSize - (start + size);
+    if (size <= viewSize) return atEnd ? toEnd : toStart;
+
+    const bool isSpaceAtStart = start > view;
+    if (isSpaceAtStart) return toStart;
+    const bool isSpaceAtEnd = start + size < view + viewSize;
+    if (isSpaceAtEnd) return toEnd;
     return 0;
 }
 
@@ -41,17 +46,22 @@ void ScrollView::MoveContentTo(Vector2 position) {
     const Vector2 before = content->AnchoredPosition();
     if (!horizontal) position.x = before.x;
     if (!vertical) position.y = before.y;
+
+    // Content that is smaller than the viewport stays at the upper left: y points upwards, so the top is the
+    // end of the vertical axis.
     const engine::Rectangle view = Viewport()->Rect(), rect = ContentRectangle();
     const Vector2 moved = position - before;
-    if (horizontal) position.x += Correction(view.x, view.width, rect.x + moved.x, rect.width, false);
-    if (vertical) position.y += Correction(view.y, view.height, rect.y + moved.y, rect.height, true);
+    if (horizontal)
+        position.x += Correction(view.x, view.width, rect.x + moved.x, rect.width, /*atEnd=*/false);
+    if (vertical)
+        position.y += Correction(view.y, view.height, rect.y + moved.y, rect.height, /*atEnd=*/true);
     content->SetAnchoredPosition(position);
 }
 
 void ScrollView::ShiftContent(Vector2 by) {
     content->SetAnchoredPosition(content->AnchoredPosition() + by);
-    m_start += by;
-    m_last += by;
+    m_startPosition += by;
+    m_lastPosition += by;
 }
 
 float ScrollView::HorizontalPosition() const {
@@ -63,9 +73,10 @@ float ScrollView::HorizontalPosition() const {
 void ScrollView::SetHorizontalPosition(float position) {
     if (!content || !Viewport()) return;
     const engine::Rectangle view = Viewport()->Rect(), rect = ContentRectangle();
+    const bool canScroll = rect.width > view.width;
+    if (!canScroll) return;
     const float wanted = view.x - position * (rect.width - view.width);
-    if (rect.width > view.width)
-        content->SetAnchoredPosition(content->AnchoredPosition() + Vector2{wanted - rect.x, 0});
+    content->SetAnchoredPosition(content->AnchoredPosition() + Vector2{wanted - rect.x, 0});
 }
 
 float ScrollView::VerticalPosition() const {
@@ -92,13 +103,13 @@ void ScrollView::OnBeginDrag(PointerData& data) {
     if (!point) return;
     m_dragging = true;
     m_grip = *point;
-    m_start = m_last = content->AnchoredPosition();
+    m_startPosition = m_lastPosition = content->AnchoredPosition();
 }
 
 void ScrollView::OnDrag(PointerData& data) {
     if (!m_dragging || !content) return;
     const std::optional<Vector2> point = ScreenToLocal(*Viewport(), data.position, data.PressCamera());
-    if (point) MoveContentTo(m_start + *point - m_grip);
+    if (point) MoveContentTo(m_startPosition + *point - m_grip);
 }
 
 void ScrollView::OnEndDrag(PointerData&) { m_dragging = false; }
@@ -114,36 +125,55 @@ void ScrollView::OnScroll(PointerData& data) {
 void ScrollView::UpdateScrollBar() {
     if (!mark || !Viewport()) return;
     SceneObject& object = mark->Owner();
-    const float view = Viewport()->Rect().height, whole = ContentRectangle().height;
-    const bool hasMore = whole > view + 1;
-    if (hasMore && !object.Active()) object.SetSiblingIndex(object.Parent()->ChildCount() - 1);
-    object.SetActive(hasMore);
-    if (!hasMore) return;
-    const float share = view / whole, low = Clamp01(VerticalPosition()) * (1 - share);
-    mark->SetAnchors({mark->AnchorMin().x, low}, {mark->AnchorMax().x, low + share});
+    const float viewHeight = Viewport()->Rect().height, contentHeight = ContentRectangle().height;
+    const bool canScroll = contentHeight > viewHeight + 1;
+    // Before the scroll bar appears, make it the last child, which is drawn over all others.
+    const bool appears = canScroll && !object.Active();
+    if (appears) object.SetSiblingIndex(object.Parent()->ChildCount() - 1);
+    object.SetActive(canScroll);
+    if (!canScroll) return;
+
+    const float visibleShare = viewHeight / contentHeight;
+    const float lowerEnd = Clamp01(VerticalPosition()) * (1 - visibleShare);
+    mark->SetAnchors({mark->AnchorMin().x, lowerEnd}, {mark->AnchorMax().x, lowerEnd + visibleShare});
 }
 
 void ScrollView::OnAfterFrame() {
     if (!content) return;
     UpdateScrollBar();
+
     const float seconds = Application::Get().clock.UnscaledFrameTime();
     if (seconds <= 0) return;
-    if (m_dragging) {
-        const Vector2 position = content->AnchoredPosition();
-        const Vector2 speed = (position - m_last) / seconds;
-        m_velocity = m_velocity + (speed - m_velocity) * Clamp01(seconds * 15);
-        m_last = position;
+    if (m_dragging)
+        MeasureVelocity(seconds);
+    else
+        Glide(seconds);
+}
+
+/// Measures how fast the user drags the content, averaged over the last frames.
+void ScrollView::MeasureVelocity(float seconds) {
+    const Vector2 position = content->AnchoredPosition();
+    const Vector2 velocityInFrame = (position - m_lastPosition) / seconds;
+    // The average follows a new speed within about 1/15 of a second.
+    const float weight = Clamp01(seconds * 15);
+    m_velocity = m_velocity + (velocityInFrame - m_velocity) * weight;
+    m_lastPosition = position;
+}
+
+/// Keeps the content moving after a drag, more and more slowly.
+void ScrollView::Glide(float seconds) {
+    const bool isTooSlow = m_velocity.SquaredLength() < Standstill * Standstill;
+    if (!inertia || isTooSlow) {
+        StopMovement();
         return;
     }
-    if (!inertia || m_velocity.SquaredLength() < Standstill * Standstill) {
-        m_velocity = {};
-        return;
-    }
+
     const Vector2 before = content->AnchoredPosition();
     MoveContentTo(before + m_velocity * seconds);
-    m_velocity = m_velocity * std::pow(Glide, seconds);
-    // Stop when the content has reached its end.
-    if (content->AnchoredPosition() == before) m_velocity = {};
+    m_velocity = m_velocity * std::pow(RemainingSpeed, seconds);
+
+    const bool hasReachedEnd = content->AnchoredPosition() == before;
+    if (hasReachedEnd) StopMovement();
 }
 
 }  // namespace engine::ui

@@ -59,9 +59,15 @@ private:
     engine::Rectangle ContentRectangle() const;
     void MoveContentTo(Vector2 position);
     void UpdateScrollBar();
+    void MeasureVelocity(float seconds);
+    void Glide(float seconds);
 
     Ref<RectangleTransform> content, viewport, mark;
-    Vector2 m_grip, m_start, m_last, m_velocity;
+    /// `m_grip`: the pressed point, in the viewport's space. `m_startPosition`: the content's position when
+    /// the drag began. `m_lastPosition`: its position in the last frame of the drag.
+    Vector2 m_grip, m_startPosition, m_lastPosition;
+    /// In units per second.
+    Vector2 m_velocity;
     bool m_dragging = false;
 };
 

@@ -11,7 +11,8 @@ namespace engine::ui {
 void Selectable::SetInteractable(bool value) {
     if (interactable == value) return;
     interactable = value;
-    if (!value) m_held = 0;
+    // Otherwise, the control could still look pressed when it's interactable again.
+    if (!value) m_pressingPointers = 0;
     RefreshState();
 }
 
@@ -28,9 +29,9 @@ Graphic* Selectable::Target() const { return target.WasSet() ? target.Get() : Ge
 
 SelectionState Selectable::ComputeState() const {
     if (!IsInteractable()) return SelectionState::Disabled;
-    if (m_held > 0) return SelectionState::Pressed;
+    if (m_pressingPointers > 0) return SelectionState::Pressed;
     if (m_selected) return SelectionState::Selected;
-    return m_inside > 0 ? SelectionState::Highlighted : SelectionState::Normal;
+    return m_hoveringPointers > 0 ? SelectionState::Highlighted : SelectionState::Normal;
 }
 
 void Selectable::RefreshState(bool instant) {
@@ -42,24 +43,29 @@ void Selectable::RefreshState(bool instant) {
 }
 
 void Selectable::OnStateChanged(SelectionState state, bool instant) {
-    const Colour tints[] = {colours.normal, colours.highlighted, colours.pressed, colours.selected,
-                            colours.disabled};
-    const Asset<Sprite>* pictures[] = {nullptr, &sprites.highlighted, &sprites.pressed, &sprites.selected,
-                                       &sprites.disabled};
     Graphic* graphic = Target();
     if (!graphic) return;
+
+    // Both lists are in the order of SelectionState. The normal state has no sprite of its own.
+    const auto index = static_cast<size_t>(state);
+    const Colour tints[] = {colours.normal, colours.highlighted, colours.pressed, colours.selected,
+                            colours.disabled};
+    const Asset<Sprite>* stateSprites[] = {nullptr, &sprites.highlighted, &sprites.pressed, &sprites.selected,
+                                           &sprites.disabled};
     if (auto* image = dynamic_cast<Image*>(graphic)) {
-        const Asset<Sprite>* picture = pictures[static_cast<int>(state)];
-        image->SetStateSprite(picture ? *picture : nullptr);
+        const Asset<Sprite>* stateSprite = stateSprites[index];
+        image->SetStateSprite(stateSprite ? *stateSprite : nullptr);
     }
+
     m_fade.Stop();
-    const Colour from = graphic->Tint(), to = tints[static_cast<int>(state)];
-    if (instant || colours.fade <= 0 || from == to) {
+    const Colour from = graphic->Tint(), to = tints[index];
+    const bool changesAtOnce = instant || colours.fade <= 0 || from == to;
+    if (changesAtOnce) {
         graphic->SetTint(to);
         return;
     }
-    m_fade = Tweens::Get().Start(Sequence(graphic).Append(Tween::Animate(
-        colours.fade, [graphic, from, to](float done) { graphic->SetTint(Lerp(from, to, done)); })));
+    const auto showStep = [graphic, from, to](float done) { graphic->SetTint(Lerp(from, to, done)); };
+    m_fade = Tweens::Get().Start(Sequence(graphic).Append(Tween::Animate(colours.fade, showStep)));
 }
 
 void Selectable::Select() {
@@ -67,19 +73,19 @@ void Selectable::Select() {
 }
 
 void Selectable::OnPointerEnter(PointerData&) {
-    ++m_inside;
+    ++m_hoveringPointers;
     RefreshState();
 }
 
 void Selectable::OnPointerExit(PointerData&) {
-    m_inside = std::max(m_inside - 1, 0);
+    m_hoveringPointers = std::max(m_hoveringPointers - 1, 0);
     RefreshState();
 }
 
 void Selectable::OnPointerDown(PointerData& data) {
     if (data.button != 0) return;
     if (IsInteractable()) {
-        ++m_held;
+        ++m_pressingPointers;
         Select();
     }
     RefreshState();
@@ -87,7 +93,7 @@ void Selectable::OnPointerDown(PointerData& data) {
 
 void Selectable::OnPointerUp(PointerData& data) {
     if (data.button != 0) return;
-    m_held = std::max(m_held - 1, 0);
+    m_pressingPointers = std::max(m_pressingPointers - 1, 0);
     RefreshState();
 }
 
@@ -102,7 +108,7 @@ void Selectable::OnDeselect(EventData&) {
 }
 
 void Selectable::OnJoin() {
-    m_inside = m_held = 0;
+    m_hoveringPointers = m_pressingPointers = 0;
     RefreshState(true);
 }
 
@@ -110,7 +116,7 @@ void Selectable::OnLeave() {
     m_fade.Stop();
     EventSystem* system = EventSystem::Current();
     if (system && system->Selected() == &Owner()) system->SetSelected(nullptr);
-    m_inside = m_held = 0;
+    m_hoveringPointers = m_pressingPointers = 0;
     m_selected = false;
 }
 

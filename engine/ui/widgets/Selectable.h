@@ -77,8 +77,8 @@ protected:
 
 private:
     SelectionState m_state = SelectionState::Normal;
-    /// `m_inside`: number of pointers over the control. `m_held`: number of pointers that press it.
-    int m_inside = 0, m_held = 0;
+    /// Number of pointers that are over the control, and of those that press it.
+    int m_hoveringPointers = 0, m_pressingPointers = 0;
     bool m_selected = false;
     TweenHandle m_fade;
 };

@@ -23,43 +23,47 @@ void Slider::Set(float wanted, bool notify) {
 }
 
 void Slider::ShowValue() {
-    const float t = NormalisedValue();
-    const auto along = [&](Vector2 point) {
-        return axis == Axis::Horizontal ? Vector2{t, point.y} : Vector2{point.x, t};
+    const float position = NormalisedValue();
+    const auto moveToValue = [&](Vector2 anchor) {
+        return axis == Axis::Horizontal ? Vector2{position, anchor.y} : Vector2{anchor.x, position};
     };
-    if (fill) fill->SetAnchorMax(along(fill->AnchorMax()));
-    if (handle) handle->SetAnchors(along(handle->AnchorMin()), along(handle->AnchorMax()));
+    if (fill) fill->SetAnchorMax(moveToValue(fill->AnchorMax()));
+    if (handle) handle->SetAnchors(moveToValue(handle->AnchorMin()), moveToValue(handle->AnchorMax()));
 }
 
-void Slider::FollowPointer(const PointerData& data, bool jump) {
-    const RectangleTransform* moved = handle ? handle.Get() : fill.Get();
-    const SceneObject* holder = moved ? moved->Owner().Parent() : nullptr;
-    const RectangleTransform* track = holder ? RectangleTransform::Of(*holder) : nullptr;
+void Slider::FollowPointer(const PointerData& data, bool isPress) {
+    // The track is the parent of the handle and of the fill.
+    const RectangleTransform* part = handle ? handle.Get() : fill.Get();
+    const SceneObject* parent = part ? part->Owner().Parent() : nullptr;
+    const RectangleTransform* track = parent ? RectangleTransform::Of(*parent) : nullptr;
     if (!track) return;
+
     const std::optional<Vector2> point = ScreenToLocal(*track, data.position, data.PressCamera());
     if (!point) return;
     const engine::Rectangle rect = track->Rect();
-    const float start = axis == Axis::Horizontal ? rect.x : rect.y;
-    const float length = axis == Axis::Horizontal ? rect.width : rect.height;
-    const float at = axis == Axis::Horizontal ? point->x : point->y;
+    const bool isHorizontal = axis == Axis::Horizontal;
+    const float start = isHorizontal ? rect.x : rect.y;
+    const float length = isHorizontal ? rect.width : rect.height;
+    const float pointer = isHorizontal ? point->x : point->y;
     if (length <= 0) return;
-    if (jump) {
+
+    if (isPress) {
         // If the handle is pressed, it keeps its distance from the pointer. If the track is pressed, the
         // handle jumps to the pointer.
-        m_grip = handle && ScreenPointInside(*handle, data.position, data.PressCamera())
-                     ? start + NormalisedValue() * length - at
-                     : 0;
+        const bool isOnHandle = handle && ScreenPointInside(*handle, data.position, data.PressCamera());
+        m_grip = isOnHandle ? start + NormalisedValue() * length - pointer : 0;
     }
-    SetValue(minValue + Clamp01((at + m_grip - start) / length) * (maxValue - minValue));
+    const float position = Clamp01((pointer + m_grip - start) / length);
+    SetValue(minValue + position * (maxValue - minValue));
 }
 
 void Slider::OnPointerDown(PointerData& data) {
     Selectable::OnPointerDown(data);
-    if (data.button == 0 && IsInteractable()) FollowPointer(data, true);
+    if (data.button == 0 && IsInteractable()) FollowPointer(data, /*isPress=*/true);
 }
 
 void Slider::OnDrag(PointerData& data) {
-    if (data.button == 0 && IsInteractable()) FollowPointer(data, false);
+    if (data.button == 0 && IsInteractable()) FollowPointer(data, /*isPress=*/false);
 }
 
 void Slider::OnJoin() {

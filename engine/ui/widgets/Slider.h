@@ -13,8 +13,8 @@ public:
 
     float Value() const { return value; }
     /// Sets the value, limited to the range from MinValue() to MaxValue().
-    void SetValue(float wanted) { Set(wanted, true); }
-    void SetValueWithoutNotify(float wanted) { Set(wanted, false); }
+    void SetValue(float wanted) { Set(wanted, /*notify=*/true); }
+    void SetValueWithoutNotify(float wanted) { Set(wanted, /*notify=*/false); }
     float MinValue() const { return minValue; }
     float MaxValue() const { return maxValue; }
     /// Returns the position of the value in its range: 0 for MinValue(), 1 for MaxValue().
@@ -33,7 +33,9 @@ protected:
 private:
     void Set(float wanted, bool notify);
     void ShowValue();
-    void FollowPointer(const PointerData& data, bool jump);
+    /// Sets the value that belongs to the pointer's position. `isPress`: whether the pointer was just
+    /// pressed, so that a drag may begin.
+    void FollowPointer(const PointerData& data, bool isPress);
 
     float value = 0, minValue = 0, maxValue = 1;
     bool wholeNumbers = false;

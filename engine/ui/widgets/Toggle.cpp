@@ -6,20 +6,28 @@ namespace engine::ui {
 
 void Toggle::Set(bool on, bool notify) {
     if (isOn == on) return;
+
     // If the group doesn't allow all toggles to be off, SetIsOn(false) has no effect: this toggle turns off
-    // when another one turns on.
-    if (!on && notify && group && !group->allowSwitchOff && ActiveAndEnabled()) return;
+    // when another one turns on. SetIsOnWithoutNotify(false) turns it off in any case.
+    const bool mustStayOn = group && !group->allowSwitchOff && ActiveAndEnabled();
+    if (!on && notify && mustStayOn) return;
+
     isOn = on;
     UpdateMark();
-    if (on && group) {
-        for (const Ref<Toggle>& other : std::vector(group->m_toggles)) {
-            if (!other || other == this || !other->isOn) continue;
-            other->isOn = false;
-            other->UpdateMark();
-            if (notify) other->onValueChanged.Raise(false);
-        }
-    }
+    if (on && group) TurnOffOthers(notify);
     if (notify) onValueChanged.Raise(on);
+}
+
+/// Turns off the other toggles of the group.
+void Toggle::TurnOffOthers(bool notify) {
+    // Copy the list, because the handlers may change it.
+    const std::vector<Ref<Toggle>> toggles = group->m_toggles;
+    for (const Ref<Toggle>& other : toggles) {
+        if (!other || other == this || !other->isOn) continue;
+        other->isOn = false;
+        other->UpdateMark();
+        if (notify) other->onValueChanged.Raise(false);
+    }
 }
 
 void Toggle::Flip() {

@@ -13,10 +13,10 @@ public:
     Event<bool> onValueChanged;
 
     bool IsOn() const { return isOn; }
-    void SetIsOn(bool on) { Set(on, true); }
+    void SetIsOn(bool on) { Set(on, /*notify=*/true); }
     /// Like SetIsOn(), but doesn't raise onValueChanged, neither here nor for the other toggles of the group.
     /// Can also turn this toggle off if the group doesn't allow all toggles to be off.
-    void SetIsOnWithoutNotify(bool on) { Set(on, false); }
+    void SetIsOnWithoutNotify(bool on) { Set(on, /*notify=*/false); }
     ToggleGroup* Group() const { return group.Get(); }
     void SetGroup(ToggleGroup* value);
 
@@ -32,6 +32,7 @@ private:
     friend class ToggleGroup;
 
     void Set(bool on, bool notify);
+    void TurnOffOthers(bool notify);
     void Flip();
     void UpdateMark();
 

@@ -13,23 +13,42 @@
 
 namespace {
 
+/// Codes for the callback of frame_init().
+constexpr int Success = 0, InvalidOptions = 2;
+
 struct State {
+    /// Protects `queue` and `options`.
     std::mutex mutex;
+    /// What the next frame_update() runs.
     std::vector<std::function<void()>> queue;
+    /// Whether frame_update() is running.
     bool delivering = false;
+    /// The strings that were passed to frame_init(), by name.
     std::map<std::string, std::string> options;
     std::atomic<frame_log_cb> log{nullptr};
-    std::atomic<int> buffers{0};
-    int failures = 0, failureCode = 1;
+    /// Number of buffers that were handed out and not released yet.
+    std::atomic<int> liveBuffers{0};
+    /// For tests: the next `failingStarts` calls of frame_init() fail with `failureCode`.
+    int failingStarts = 0, failureCode = 1;
 
     State() {
-        if (const char* times = std::getenv("QELB_FAIL_STARTS")) failures = std::atoi(times);
+        if (const char* times = std::getenv("QELB_FAIL_STARTS")) failingStarts = std::atoi(times);
     }
 };
 
 State& TheState() {
+    // Never destroyed: threads of the other libraries may still call this one while the process ends.
     static State& state = *new State;
     return state;
+}
+
+void StoreOptions(const nlohmann::json& options) {
+    State& state = TheState();
+    std::lock_guard lock(state.mutex);
+    state.options.clear();
+    for (const auto& [name, value] : options.items()) {
+        if (value.is_string()) state.options[name] = value.get<std::string>();
+    }
 }
 
 }  // namespace
@@ -43,14 +62,17 @@ void Post(std::function<void()> delivery) {
 
 void* NewBuffer(const std::optional<std::string>& bytes) {
     if (!bytes) return nullptr;
-    void* buffer = std::malloc(bytes->size() + 1);
-    std::memcpy(buffer, bytes->c_str(), bytes->size() + 1);
-    ++TheState().buffers;
+
+    // Copy the terminating zero, too, so that even an empty string gets a buffer.
+    const size_t size = bytes->size() + 1;
+    void* buffer = std::malloc(size);
+    std::memcpy(buffer, bytes->c_str(), size);
+    ++TheState().liveBuffers;
     return buffer;
 }
 
 void Release(void* buffer) {
-    if (buffer) --TheState().buffers;
+    if (buffer) --TheState().liveBuffers;
     std::free(buffer);
 }
 
@@ -73,20 +95,17 @@ extern "C" {
 
 void frame_init(const char* options, frame_init_cb cb) {
     State& state = TheState();
-    int code = 0;
-    if (state.failures > 0) {
-        --state.failures;
+    int code = Success;
+    // Tests can make a start fail.
+    if (state.failingStarts > 0) {
+        --state.failingStarts;
         code = state.failureCode;
     }
-    const auto json = nlohmann::json::parse(options ? options : "", nullptr, false);
-    if (!json.is_object()) code = 2;
-    if (code == 0) {
-        std::lock_guard lock(state.mutex);
-        state.options.clear();
-        for (const auto& [name, value] : json.items()) {
-            if (value.is_string()) state.options[name] = value.get<std::string>();
-        }
-    }
+
+    const auto json = nlohmann::json::parse(options ? options : "", nullptr, /*allow_exceptions=*/false);
+    if (!json.is_object()) code = InvalidOptions;
+    if (code == Success) StoreOptions(json);
+
     qelb::Post([cb, code] {
         if (cb) cb(code);
     });
@@ -97,17 +116,22 @@ void frame_update(void) {
     // If a callback of this function calls frame_update() again, return at once: callbacks never run inside
     // each other.
     if (state.delivering) return;
+
+    // Take the whole queue: what the callbacks add to it has to wait for the next call.
     std::vector<std::function<void()>> due;
     {
         std::lock_guard lock(state.mutex);
         due.swap(state.queue);
     }
+
     state.delivering = true;
     for (const auto& delivery : due) delivery();
     state.delivering = false;
 }
 
 void frame_uninit(void) {
+    // Declared before the lock, so that the callbacks are destroyed after the mutex is unlocked: this also
+    // destroys what they have captured, which runs other code.
     std::vector<std::function<void()>> dropped;
     std::lock_guard lock(TheState().mutex);
     dropped.swap(TheState().queue);
@@ -121,10 +145,10 @@ void frame_set_risk(const char*) {}
 void frame_set_log_callback(frame_log_cb cb) { TheState().log = cb; }
 
 void qelb_fail_starts(int32_t times, int32_t code) {
-    TheState().failures = times;
+    TheState().failingStarts = times;
     TheState().failureCode = code;
 }
 
-int32_t qelb_live_buffers(void) { return TheState().buffers; }
+int32_t qelb_live_buffers(void) { return TheState().liveBuffers; }
 
 }  // extern "C"

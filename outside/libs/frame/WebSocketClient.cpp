@@ -12,15 +12,27 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdint>
+#include <iterator>
 #include <random>
 
 using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int Text = 1, Binary = 2, Closing = 8, Ping = 9, Pong = 10;  // kinds of WebSocket frames
+/// Kinds of WebSocket frames. Those from `Closing` on are control frames, which can arrive between the frames
+/// of a message.
+constexpr int Text = 1, Binary = 2, Closing = 8, Ping = 9, Pong = 10;
+/// Flags in the first two bytes of a frame. `LastFrame`: the message ends with this frame. `Masked`: the
+/// content is combined with a random mask, as in all frames from a client.
+constexpr int LastFrame = 0x80, Masked = 0x80;
+/// The second byte of a frame holds the content's size, or one of these values if the size follows in 2 or 8
+/// bytes of its own.
+constexpr size_t SizeIn2Bytes = 126, SizeIn8Bytes = 127;
+
+/// Upper limits in bytes, for a message, the content of a control frame, and the server's response to the
+/// request for a WebSocket.
 constexpr uint64_t LongestMessage = 64u << 20, LongestControl = 125;
-constexpr size_t LongestOpening = 64u << 10;
+constexpr size_t LongestResponse = 64u << 10;
 /// If the server has sent nothing for this time, it gets a ping. If it still sends nothing for the same time
 /// again, the connection ends.
 constexpr auto Silence = 4s;
@@ -28,15 +40,61 @@ constexpr auto Silence = 4s;
 /// Splits an address such as "http://host:port/path" into its parts. Without a port, it's 80; without a path,
 /// it's "/". Returns false if the address doesn't begin with "http://" or has no host.
 bool SplitAddress(const std::string& address, std::string& host, std::string& port, std::string& path) {
-    const size_t begin = address.find("://");
-    if (begin == std::string::npos || address.substr(0, begin) != "http") return false;
-    const size_t slash = std::min(address.find('/', begin + 3), address.size());
-    host = address.substr(begin + 3, slash - begin - 3);
-    path = slash < address.size() ? address.substr(slash) : "/";
-    const size_t colon = host.find(':');
-    port = colon == std::string::npos ? "80" : host.substr(colon + 1);
-    host.resize(std::min(colon, host.size()));
+    constexpr std::string_view Scheme = "http://";
+    if (!address.starts_with(Scheme)) return false;
+
+    const size_t slash = std::min(address.find('/', Scheme.size()), address.size());
+    const bool hasPath = slash < address.size();
+    path = hasPath ? address.substr(slash) : "/";
+
+    host = address.substr(Scheme.size(), slash - Scheme.size());
+    const size_t colon = std::min(host.find(':'), host.size());
+    const bool hasPort = colon < host.size();
+    port = hasPort ? host.substr(colon + 1) : "80";
+    host.resize(colon);
     return !host.empty();
+}
+
+/// Returns the timeout with which poll() ends at `limit`.
+int PollTimeout(WebSocketClient::Time limit) {
+    constexpr int Forever = -1;
+    if (limit == WebSocketClient::Never) return Forever;
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(limit - std::chrono::steady_clock::now());
+    return static_cast<int>(std::clamp<int64_t>(left.count(), 0, 1 << 30));
+}
+
+/// Returns whether a socket that was still connecting has succeeded.
+bool HasConnected(int socket) {
+    int error = 0;
+    socklen_t size = sizeof error;
+    return getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
+}
+
+/// Adds the second byte of a frame, and the bytes for the size if it needs some of its own.
+void AppendSize(std::string& frame, size_t size) {
+    size_t code = size;
+    int sizeBytes = 0;
+    if (size > 0xFFFF) {
+        code = SizeIn8Bytes;
+        sizeBytes = 8;
+    } else if (size >= SizeIn2Bytes) {
+        code = SizeIn2Bytes;
+        sizeBytes = 2;
+    }
+    frame += static_cast<char>(Masked | code);
+    // The most significant byte comes first.
+    for (int i = sizeBytes; i-- > 0;) frame += static_cast<char>(size >> (8 * i));
+}
+
+/// Adds a random mask, and then the content, combined with the mask.
+void AppendMasked(std::string& frame, std::string_view content) {
+    static thread_local std::minstd_rand random(std::random_device{}());
+    char mask[4];
+    for (char& byte : mask) {
+        byte = static_cast<char>(random());
+        frame += byte;
+    }
+    for (size_t i = 0; i < content.size(); ++i) frame += static_cast<char>(content[i] ^ mask[i % 4]);
 }
 
 }  // namespace
@@ -48,8 +106,11 @@ WebSocketClient::WebSocketClient()
 WebSocketClient::~WebSocketClient() {
     if (m_socket >= 0) {
         // Send a closing frame only after Close(). Without this frame, the server assumes that the connection
-        // has broken, and lets the user continue the session over a new one.
-        if (m_closed && m_left.empty()) SendFrame(Closing, std::string_view("\x03\xE8", 2));
+        // has broken, and lets the user continue the session over a new one. The frame can't follow a message
+        // that was sent only in part.
+        const bool canSendFrame = m_unsent.empty();
+        constexpr std::string_view NormalClosure("\x03\xE8", 2);  // the number 1000
+        if (m_closed && canSendFrame) SendFrame(Closing, NormalClosure);
         close(m_socket);
     }
     close(m_sendEvent);
@@ -62,121 +123,180 @@ void WebSocketClient::Close() {
 }
 
 bool WebSocketClient::Wait(short events, Time limit) const {
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(limit - std::chrono::steady_clock::now());
-    const int milliseconds =
-        limit == Never ? -1 : static_cast<int>(std::clamp<int64_t>(left.count(), 0, 1 << 30));
-    pollfd either[] = {{m_socket, events, 0}, {m_endEvent, POLLIN, 0}};
-    int ready;
-    do ready = poll(either, 2, milliseconds);
-    while (ready < 0 && errno == EINTR);
-    return ready > 0 && either[1].revents == 0;
+    const int timeout = PollTimeout(limit);
+    pollfd polled[] = {{m_socket, events, 0}, {m_endEvent, POLLIN, 0}};
+    const pollfd& endEvent = polled[1];
+
+    // Repeat the call if a signal has interrupted it.
+    int ready = 0;
+    do {
+        ready = poll(polled, std::size(polled), timeout);
+    } while (ready < 0 && errno == EINTR);
+
+    const bool hasEnded = endEvent.revents != 0;
+    return ready > 0 && !hasEnded;
 }
 
 bool WebSocketClient::Open(const std::string& host, const std::string& port, Time limit) {
-    addrinfo hints{}, *found = nullptr;
+    addrinfo hints{};
     hints.ai_socktype = SOCK_STREAM;
-    if (getaddrinfo(host.c_str(), port.c_str(), &hints, &found) != 0) return false;
-    bool open = false;
-    for (const addrinfo* one = found; one && !open; one = one->ai_next) {
+    addrinfo* addresses = nullptr;
+    if (getaddrinfo(host.c_str(), port.c_str(), &hints, &addresses) != 0) return false;
+
+    // A host can have several addresses. Try them in turn until one of them accepts the connection.
+    bool isOpen = false;
+    for (const addrinfo* address = addresses; address && !isOpen; address = address->ai_next) {
+        // Close the socket with which the previous address has failed.
         if (m_socket >= 0) close(m_socket);
-        m_socket = socket(one->ai_family, one->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, one->ai_protocol);
+        m_socket = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK,
+                          address->ai_protocol);
         if (m_socket < 0) continue;
-        open = connect(m_socket, one->ai_addr, one->ai_addrlen) == 0;
-        if (open || errno != EINPROGRESS || !Wait(POLLOUT, limit)) continue;
-        int error = 0;
-        socklen_t size = sizeof error;
-        open = getsockopt(m_socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
+
+        isOpen = connect(m_socket, address->ai_addr, address->ai_addrlen) == 0;
+        // The socket doesn't block, so it may still be connecting.
+        const bool isConnecting = !isOpen && errno == EINPROGRESS;
+        if (isConnecting && Wait(POLLOUT, limit)) isOpen = HasConnected(m_socket);
     }
-    freeaddrinfo(found);
-    const int yes = 1;
-    if (open) setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-    return open;
+    freeaddrinfo(addresses);
+    if (!isOpen) return false;
+
+    // Send small messages at once, instead of collecting them.
+    const int enabled = 1;
+    setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &enabled, sizeof enabled);
+    return true;
 }
 
 bool WebSocketClient::Connect(const std::string& address, Time limit) {
     std::string host, port, path;
-    if (!SplitAddress(address, host, port, path) || !Open(host, port, limit)) return false;
+    return SplitAddress(address, host, port, path) && Open(host, port, limit) &&
+           SwitchToWebSocket(host, port, path, limit);
+}
+
+bool WebSocketClient::SwitchToWebSocket(const std::string& host, const std::string& port,
+                                        const std::string& path, Time limit) {
     // Any key will do, and the server's reply to it isn't checked, because the other side is always the local
     // server.
-    const std::string opening =
+    const std::string request =
         "GET " + path + " HTTP/1.1\r\nHost: " + host + ":" + port +
         "\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Version: 13\r\n"
         "Sec-WebSocket-Key: cWVsYiBzdGFuZC1pbiEhIQ==\r\n\r\n";
-    if (!WriteBytes(opening)) return false;
-    std::string answer;
-    while (!answer.ends_with("\r\n\r\n")) {
-        if (answer.size() > LongestOpening || !Read(1, answer, limit)) return false;
+    if (!WriteBytes(request)) return false;
+
+    // The response ends with an empty line. What follows it belongs to the first WebSocket frame, so read
+    // only one byte at a time.
+    std::string response;
+    while (!response.ends_with("\r\n\r\n")) {
+        if (response.size() > LongestResponse) return false;
+        if (!Read(1, response, limit)) return false;
     }
-    return answer.find(" 101 ") != std::string::npos;
+    constexpr auto SwitchingProtocols = " 101 ";
+    return response.find(SwitchingProtocols) != std::string::npos;
 }
 
 bool WebSocketClient::WaitForBytes(Time limit) {
-    if (limit != Never) return FlushUntilReadable(limit, 0s);
-    const auto within = [] { return std::chrono::steady_clock::now() + Silence; };
-    return FlushUntilReadable(within(), Silence) ||
-           (SendFrame(Ping, "") && FlushUntilReadable(within(), Silence));
+    constexpr auto NoExtension = 0s;
+    if (limit != Never) return FlushUntilReadable(limit, NoExtension);
+
+    // This waits longer than `Silence` as long as the server takes the bytes that are still unsent.
+    if (FlushUntilReadable(std::chrono::steady_clock::now() + Silence, Silence)) return true;
+    // The server has been silent. Ask whether it's still there.
+    if (!SendFrame(Ping, "")) return false;
+    return FlushUntilReadable(std::chrono::steady_clock::now() + Silence, Silence);
 }
 
-bool WebSocketClient::FlushUntilReadable(Time limit, std::chrono::seconds more) {
+bool WebSocketClient::FlushUntilReadable(Time limit, std::chrono::seconds extension) {
     while (true) {
-        pollfd any[] = {{m_socket, POLLIN, 0}, {m_endEvent, POLLIN, 0}, {m_sendEvent, POLLIN, 0}};
+        pollfd polled[] = {{m_socket, POLLIN, 0}, {m_endEvent, POLLIN, 0}, {m_sendEvent, POLLIN, 0}};
+        pollfd& connection = polled[0];
+        const pollfd& endEvent = polled[1];
+        const pollfd& sendEvent = polled[2];
         {
             std::lock_guard lock(m_sending);
-            if (!m_left.empty()) any[0].events |= POLLOUT;
+            if (!m_unsent.empty()) connection.events |= POLLOUT;
         }
-        const auto left =
-            std::chrono::ceil<std::chrono::milliseconds>(limit - std::chrono::steady_clock::now());
-        const int ready = poll(any, 3, static_cast<int>(std::clamp<int64_t>(left.count(), 0, 1 << 30)));
-        if (ready < 0 && errno == EINTR) continue;
-        if (ready <= 0 || any[1].revents != 0) return false;
-        eventfd_t ignored;
-        if (any[2].revents != 0) eventfd_read(m_sendEvent, &ignored);
-        if (any[0].revents & POLLOUT) {
+
+        const int ready = poll(polled, std::size(polled), PollTimeout(limit));
+        const bool isInterrupted = ready < 0 && errno == EINTR;
+        if (isInterrupted) continue;
+        const bool hasEnded = endEvent.revents != 0;
+        if (ready <= 0 || hasEnded) return false;
+
+        // Another thread has left bytes in `m_unsent`. Reset the event; the next round sends them.
+        if (sendEvent.revents != 0) {
+            eventfd_t ignored;
+            eventfd_read(m_sendEvent, &ignored);
+        }
+
+        const bool isWritable = connection.revents & POLLOUT;
+        if (isWritable) {
             std::lock_guard lock(m_sending);
             if (!Flush()) return false;
-            limit = std::max(limit, std::chrono::steady_clock::now() + more);
+            // The server still takes bytes, so give it more time.
+            limit = std::max(limit, std::chrono::steady_clock::now() + extension);
         }
-        if (any[0].revents & ~POLLOUT) return true;
+
+        // An error counts as readable, too: the caller gets it from recv().
+        const bool isReadable = connection.revents & ~POLLOUT;
+        if (isReadable) return true;
     }
 }
 
 bool WebSocketClient::Read(size_t size, std::string& bytes, Time limit) {
     while (true) {
-        const size_t count = std::min(size, m_arrived.size() - m_read);
-        bytes.append(m_arrived, m_read, count);
-        m_read += count;
+        const size_t count = std::min(size, m_arrived.size() - m_readCount);
+        bytes.append(m_arrived, m_readCount, count);
+        m_readCount += count;
         size -= count;
         if (size == 0) return true;
-        // Receive into a buffer of fixed size, because the length that a frame announces can't be trusted.
-        m_arrived.resize(64u << 10);
-        m_read = 0;
-        ssize_t received = -1;
-        while (WaitForBytes(limit)) {
-            received = recv(m_socket, m_arrived.data(), m_arrived.size(), 0);
-            if (received >= 0 || (errno != EAGAIN && errno != EINTR)) break;
-        }
-        m_arrived.resize(static_cast<size_t>(std::max<ssize_t>(received, 0)));
-        if (received <= 0) return false;
+
+        if (!ReceiveBytes(limit)) return false;
     }
+}
+
+bool WebSocketClient::ReceiveBytes(Time limit) {
+    // Receive into a buffer of fixed size, because the length that a frame announces can't be trusted.
+    m_arrived.resize(64u << 10);
+    m_readCount = 0;
+
+    ssize_t received = -1;
+    while (WaitForBytes(limit)) {
+        received = recv(m_socket, m_arrived.data(), m_arrived.size(), 0);
+        const bool hasToRepeat = received < 0 && (errno == EAGAIN || errno == EINTR);
+        if (!hasToRepeat) break;
+    }
+
+    m_arrived.resize(static_cast<size_t>(std::max<ssize_t>(received, 0)));
+    return received > 0;
 }
 
 bool WebSocketClient::Flush() {
-    ssize_t sent = 0;
-    size_t all = 0;
-    while (all < m_left.size() && (sent >= 0 || errno == EINTR)) {
-        sent = send(m_socket, m_left.data() + all, m_left.size() - all, MSG_NOSIGNAL);
-        if (sent > 0) all += static_cast<size_t>(sent);
+    size_t sentBytes = 0;
+    bool hasFailed = false;
+    while (sentBytes < m_unsent.size()) {
+        const ssize_t sent =
+            send(m_socket, m_unsent.data() + sentBytes, m_unsent.size() - sentBytes, MSG_NOSIGNAL);
+        if (sent >= 0) {
+            sentBytes += static_cast<size_t>(sent);
+        } else if (errno != EINTR) {
+            const bool isBufferFull = errno == EAGAIN;
+            hasFailed = !isBufferFull;
+            break;
+        }
     }
-    m_left.erase(0, all);
-    return sent >= 0 || errno == EAGAIN;
+    m_unsent.erase(0, sentBytes);
+    return !hasFailed;
 }
 
 bool WebSocketClient::WriteBytes(std::string_view bytes) {
-    const bool first = m_left.empty();
-    m_left += bytes;
-    if (!first) return m_left.size() <= LongestMessage;
+    const bool hasEarlierBytes = !m_unsent.empty();
+    m_unsent += bytes;
+    // The receiving thread sends these bytes after the earlier ones. Give up if the server takes them too
+    // slowly.
+    if (hasEarlierBytes) return m_unsent.size() <= LongestMessage;
+
     if (!Flush()) return false;
-    if (!m_left.empty()) eventfd_write(m_sendEvent, 1);
+    // Wake up the receiving thread, so that it sends the rest.
+    if (!m_unsent.empty()) eventfd_write(m_sendEvent, 1);
     return true;
 }
 
@@ -189,44 +309,58 @@ bool WebSocketClient::Send(std::string_view message, bool binary) {
 
 bool WebSocketClient::HasUnsent() {
     std::lock_guard lock(m_sending);
-    return !m_left.empty();
+    return !m_unsent.empty();
 }
 
 bool WebSocketClient::SendFrame(int kind, std::string_view bytes) {
     std::lock_guard lock(m_sending);
-    std::string& frame = m_frame;
-    frame.assign(1, static_cast<char>(0x80 | kind));
-    const size_t size = bytes.size();
-    const int digits = size < 126 ? 0 : size < 65536 ? 2 : 8;
-    frame += static_cast<char>(0x80 | (digits == 0 ? size : digits == 2 ? 126 : 127));
-    for (int i = digits; i-- > 0;) frame += static_cast<char>(size >> (8 * i));
-    static thread_local std::minstd_rand random(std::random_device{}());
-    char mask[4];
-    for (char& c : mask) frame += c = static_cast<char>(random());
-    for (size_t i = 0; i < size; ++i) frame += static_cast<char>(bytes[i] ^ mask[i % 4]);
-    return WriteBytes(frame);
+    m_frame.assign(1, static_cast<char>(LastFrame | kind));
+    AppendSize(m_frame, bytes.size());
+    AppendMasked(m_frame, bytes);
+    return WriteBytes(m_frame);
 }
 
 bool WebSocketClient::Receive(std::string& message, Time limit) {
     message.clear();
-    for (;;) {
-        std::string head;
-        if (!Read(2, head, limit)) return false;
-        const int kind = head[0] & 0x0F;
-        uint64_t size = head[1] & 0x7F;
-        if (size >= 126) {
-            std::string digits;
-            if (!Read(size == 126 ? 2 : 8, digits, limit)) return false;
-            size = 0;
-            for (const char digit : digits) size = size << 8 | static_cast<uint8_t>(digit);
-        }
-        if (kind >= Closing) {
-            std::string control;
-            if (kind == Closing || size > LongestControl || !Read(size, control, limit)) return false;
-            if (kind == Ping && !SendFrame(Pong, control)) return false;
+    // A message can consist of several frames.
+    while (true) {
+        FrameHead head;
+        if (!ReadFrameHead(head, limit)) return false;
+
+        const bool isControlFrame = head.kind >= Closing;
+        if (isControlFrame) {
+            if (!HandleControlFrame(head, limit)) return false;
             continue;
         }
-        if (size > LongestMessage - message.size() || !Read(size, message, limit)) return false;
-        if (head[0] & 0x80) return true;
+
+        const bool isTooLong = head.size > LongestMessage - message.size();
+        if (isTooLong || !Read(head.size, message, limit)) return false;
+        if (head.isLast) return true;
     }
+}
+
+bool WebSocketClient::ReadFrameHead(FrameHead& head, Time limit) {
+    std::string bytes;
+    if (!Read(2, bytes, limit)) return false;
+    head.kind = bytes[0] & 0x0F;
+    head.isLast = bytes[0] & LastFrame;
+    head.size = bytes[1] & 0x7F;
+    const bool hasSizeBytes = head.size >= SizeIn2Bytes;
+    if (!hasSizeBytes) return true;
+
+    std::string sizeBytes;
+    if (!Read(head.size == SizeIn2Bytes ? 2 : 8, sizeBytes, limit)) return false;
+    head.size = 0;
+    for (const char byte : sizeBytes) head.size = head.size << 8 | static_cast<uint8_t>(byte);
+    return true;
+}
+
+bool WebSocketClient::HandleControlFrame(const FrameHead& head, Time limit) {
+    if (head.kind == Closing || head.size > LongestControl) return false;
+
+    std::string content;
+    if (!Read(head.size, content, limit)) return false;
+    // The answer to a ping has the same content.
+    if (head.kind == Ping) return SendFrame(Pong, content);
+    return true;
 }

@@ -23,13 +23,17 @@ constexpr size_t FirstFew = 8;
 
 struct Session {
     input_method::Pinyin pinyin;
+    /// `mode`: the keyboard, as passed to cmd_change_mode(). `letters`: what the user has typed so far.
     std::string mode, letters;
+    /// The letters, split into syllables.
     std::string syllables;
     std::vector<Words> candidates;
-    bool all = false;
+    /// Whether results have all candidates, instead of the first few.
+    bool showsAll = false;
 };
 
 std::unique_ptr<Session> g_session;
+/// `g_result`: the text that get_result() has returned. `g_command`: name of the last command.
 std::string g_result, g_command;
 
 bool IsIntact(const std::string& folder, const std::string& name) {
@@ -38,10 +42,11 @@ bool IsIntact(const std::string& folder, const std::string& name) {
     return text == "dictionary " + name + "\n";
 }
 
-/// Runs `command` if a session is open. Clears the candidates if the command throws an exception.
+/// Runs `command` if a session is open. Clears the candidates if the command throws an exception, for example
+/// because there is no candidate with the number that the client has passed.
 template <typename Command>
 void Run(const char* name, Command&& command) {
-    g_command = name;
+    g_command = name;  // for get_last_cmd_json()
     if (!g_session) return;
     try {
         command(*g_session);
@@ -53,17 +58,20 @@ void Run(const char* name, Command&& command) {
 void UpdateCandidates(Session& session) {
     session.candidates.clear();
     session.syllables.clear();
-    if (session.mode != "py26" || session.letters.empty()) return;
+    const bool isPinyin = session.mode == "py26";
+    if (!isPinyin || session.letters.empty()) return;
     session.candidates = session.pinyin.Convert(session.letters);
     session.syllables = session.pinyin.Syllables();
 }
 
+/// Ends the input with these words, and offers words that may follow them.
 void Choose(Session& session, Words words) {
     session.letters.clear();
     session.syllables.clear();
     session.candidates = session.pinyin.PredictNext(words);
 }
 
+/// Keeps only the candidates that begin with `beginning`.
 void Filter(Session& session, const std::string& beginning) {
     std::erase_if(session.candidates,
                   [&](const Words& words) { return !JoinWords(words).starts_with(beginning); });
@@ -76,15 +84,16 @@ std::string TextOrEmpty(const char* text) { return text ? text : ""; }
 extern "C" {
 
 int32_t session_open(const char* folder) {
+    constexpr int32_t Success = 0, FileDamaged = 1, LoadingFailed = 2;
     session_close();
     for (const char* name : DictionaryFiles) {
-        if (!IsIntact(TextOrEmpty(folder), name)) return 1;
+        if (!IsIntact(TextOrEmpty(folder), name)) return FileDamaged;
     }
     try {
         g_session = std::make_unique<Session>();
-        return 0;
+        return Success;
     } catch (const std::exception&) {
-        return 2;
+        return LoadingFailed;
     }
 }
 
@@ -93,7 +102,7 @@ void session_close(void) { g_session = nullptr; }
 void cmd_click_clear(void) {
     Run("cmd_click_clear", [](Session& session) {
         session.letters.clear();
-        session.all = false;
+        session.showsAll = false;
         UpdateCandidates(session);
     });
 }
@@ -120,7 +129,7 @@ void cmd_click_backspace(void) {
 }
 
 void cmd_click_more(void) {
-    Run("cmd_click_more", [](Session& session) { session.all = true; });
+    Run("cmd_click_more", [](Session& session) { session.showsAll = true; });
 }
 
 void cmd_click_cand(int32_t index) {
@@ -131,7 +140,8 @@ void cmd_click_cand_by_str(const char* word) {
     Run("cmd_click_cand_by_str", [&](Session& session) {
         const std::string text = TextOrEmpty(word);
         const auto chosen = std::ranges::find(session.candidates, text, JoinWords);
-        Choose(session, chosen == session.candidates.end() ? Words{text} : *chosen);
+        const bool isCandidate = chosen != session.candidates.end();
+        Choose(session, isCandidate ? *chosen : Words{text});
     });
 }
 
@@ -147,18 +157,22 @@ void cmd_click_filter_by_str(const char* beginning) {
 const char* get_result(void) {
     g_result.clear();
     if (!g_session) return "";
-    const size_t most = g_session->all ? g_session->candidates.size() : FirstFew;
+
+    const size_t most = g_session->showsAll ? g_session->candidates.size() : FirstFew;
     auto words = nlohmann::json::array();
     for (const Words& candidate : g_session->candidates) {
         if (words.size() == most) break;
         words.push_back(JoinWords(candidate));
     }
+
     const nlohmann::ordered_json result = {{"status", "0"},
                                            {"codes", g_session->letters},
                                            {"pinyin", g_session->syllables},
                                            {"cand_count", words.size()},
                                            {"cands", words}};
-    g_result = result.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
+    // The client may have passed letters that aren't valid UTF-8. They are replaced.
+    constexpr int SingleLine = -1;
+    g_result = result.dump(SingleLine, ' ', /*ensure_ascii=*/false, nlohmann::json::error_handler_t::replace);
     return g_result.c_str();
 }
 

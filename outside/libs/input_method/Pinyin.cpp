@@ -38,33 +38,42 @@ std::string JoinWords(const Words& words) {
 }
 
 Pinyin::Pinyin() : m_engine(LoadDictionary(), LoadLanguageModel()) {
+    // Limit the search, which would take several frames for some inputs.
     m_engine.setNBest(Sentences);
     m_engine.setBeamSize(Beam);
     m_engine.setFrameSize(Frame);
     m_engine.setPreeditMode(libime::PinyinPreeditMode::RawText);
     m_context.emplace(&m_engine);
     m_prediction.setUserLanguageModel(m_engine.model());
+
     // Convert every letter once now, because the engine reads a letter's data from disk when it's first used.
     for (char letter = 'a'; letter <= 'z'; ++letter) Convert({letter});
+    // For the same reason, predict once.
     PredictNext({"我们"});
 }
 
 std::vector<Words> Pinyin::Convert(const std::string& letters) {
-    if (!std::ranges::all_of(letters, [](unsigned char letter) { return letter < 128; })) {
+    const auto isAscii = [](unsigned char letter) { return letter < 128; };
+    if (!std::ranges::all_of(letters, isAscii)) {
         m_context->clear();
         return {};
     }
+
     // Change only the letters that differ from the last conversion, because the engine needs time for each of
     // them. Usually, the user has just typed one more letter.
     const std::string& before = m_context->userInput();
-    const size_t same = std::ranges::mismatch(before, letters).in1 - before.begin();
-    if (same < before.size()) m_context->erase(same, before.size());
-    m_context->type(std::string_view(letters).substr(same));
+    const size_t unchanged = std::ranges::mismatch(before, letters).in1 - before.begin();
+    if (unchanged < before.size()) m_context->erase(unchanged, before.size());
+    m_context->type(std::string_view(letters).substr(unchanged));
+
     std::vector<Words> found;
     for (const libime::SentenceResult& candidate : m_context->candidates()) {
         if (found.size() == MostWords) break;
+        // Each node is a word, and knows up to which letter it reaches.
         const auto& nodes = candidate.sentence();
-        if (nodes.empty() || nodes.back()->to()->index() != letters.size()) continue;
+        const bool usesAllLetters = !nodes.empty() && nodes.back()->to()->index() == letters.size();
+        if (!usesAllLetters) continue;
+
         Words& words = found.emplace_back();
         for (const libime::LatticeNode* node : nodes) words.push_back(node->word());
     }
@@ -72,10 +81,9 @@ std::vector<Words> Pinyin::Convert(const std::string& letters) {
 }
 
 std::string Pinyin::Syllables() const {
+    // The engine separates the syllables with spaces.
     std::string text = m_context->preedit();
-    for (char& letter : text) {
-        if (letter == ' ') letter = '\'';
-    }
+    std::ranges::replace(text, ' ', '\'');
     return text;
 }
 
@@ -87,10 +95,13 @@ std::vector<Words> Pinyin::PredictNext(const Words& words) {
     const libime::UserLanguageModel& model = *m_engine.model();
     libime::State state = model.nullState();
     for (const std::string& word : words) {
+        const libime::WordNode& node = nodes.emplace_back(word, model.index(word));
+        // Only the state after the word is needed, not the score.
         libime::State next;
-        model.score(state, nodes.emplace_back(word, model.index(word)), next);
+        model.score(state, node, next);
         state = next;
     }
+
     std::vector<Words> found;
     for (std::string& word : m_prediction.predict(state, words, MostFollowers))
         found.push_back({std::move(word)});

@@ -15,7 +15,13 @@ constexpr auto StepTime = std::chrono::milliseconds(10);
 /// would print many errors to the terminal.
 bool HasSoundCard() {
     const char* names = alcGetString(nullptr, ALC_ALL_DEVICES_SPECIFIER);
-    return names && *names && (std::strcmp(names, "ALSA Default") != 0 || names[std::strlen(names) + 1]);
+    const bool isEmpty = !names || !*names;
+    if (isEmpty) return false;
+    if (std::strcmp(names, "ALSA Default") != 0) return true;
+
+    // The names follow each other. Each one ends with a zero, and the list with an empty name.
+    const char* secondName = names + std::strlen(names) + 1;
+    return *secondName != '\0';
 }
 
 }  // namespace
@@ -23,9 +29,9 @@ bool HasSoundCard() {
 void AudioThread::Post(std::function<void()> work) {
     {
         std::lock_guard lock(m_mutex);
-        m_works.push_back(std::move(work));
+        m_queue.push_back(std::move(work));
     }
-    m_news.notify_all();
+    m_changed.notify_all();
     if (!m_thread.joinable()) m_thread = std::thread([this] { Run(); });
 }
 
@@ -33,52 +39,73 @@ void AudioThread::End() {
     if (!m_thread.joinable()) return;
     {
         std::lock_guard lock(m_mutex);
-        m_over = true;
+        m_isEnding = true;
     }
-    m_news.notify_all();
+    m_changed.notify_all();
     m_thread.join();
-    m_over = false;
+    m_isEnding = false;
 }
 
 void AudioThread::Run() {
     using Clock = std::chrono::steady_clock;
-    auto last = Clock::now();
+    auto lastStep = Clock::now();
+    // Whether the last step has left something to do.
+    bool isBusy = true;
+
     std::unique_lock lock(m_mutex);
-    for (bool busy = true; !m_over || !m_works.empty();) {
-        const auto called = [this] { return m_over || !m_works.empty(); };
-        if (busy) {
-            m_news.wait_until(lock, last + StepTime, [this] { return m_over; });
+    while (!m_isEnding || !m_queue.empty()) {
+        if (isBusy) {
+            // Wait for the time of the next step.
+            m_changed.wait_until(lock, lastStep + StepTime, [this] { return m_isEnding; });
         } else {
-            m_news.wait(lock, called);
-            last = Clock::now();
+            // Sleep until there is new work. This time doesn't count for the next step.
+            m_changed.wait(lock, [this] { return m_isEnding || !m_queue.empty(); });
+            lastStep = Clock::now();
         }
-        const std::vector<std::function<void()>> works = std::exchange(m_works, {});
+        const std::vector<std::function<void()>> works = std::exchange(m_queue, {});
         lock.unlock();
+
         ALCcontext* context = MakeContextCurrent();
         for (const auto& work : works) work();
+
         const auto now = Clock::now();
-        busy = m_step(std::chrono::duration<float>(now - last).count(), context);
-        last = now;
+        const float seconds = std::chrono::duration<float>(now - lastStep).count();
+        isBusy = m_step(seconds, context);
+        lastStep = now;
         lock.lock();
     }
     lock.unlock();
+    ReleaseContext();
+}
+
+ALCcontext* AudioThread::MakeContextCurrent() {
+    // Without a context of its own, this thread sees the one of the process.
     alcSetThreadContext(nullptr);
-    if (!m_context) return;
+    ALCcontext* current = alcGetCurrentContext();
+
+    // If the process has no context when this thread starts, create one. Later, don't try again.
+    const bool mayCreate = !current && !m_hasLookedForContext;
+    if (mayCreate && HasSoundCard()) {
+        m_device = alcOpenDevice(nullptr);
+        m_context = m_device ? alcCreateContext(m_device, nullptr) : nullptr;
+        current = m_context;
+        if (current) alcMakeContextCurrent(current);
+    }
+    m_hasLookedForContext = true;
+
+    const bool isCurrent = current && alcSetThreadContext(current);
+    return isCurrent ? current : nullptr;
+}
+
+void AudioThread::ReleaseContext() {
+    alcSetThreadContext(nullptr);
+    const bool isOwnContext = m_context != nullptr;
+    if (!isOwnContext) return;
+
+    // Another part of the process may have made its own context current in the meantime.
     if (alcGetCurrentContext() == m_context) alcMakeContextCurrent(nullptr);
     alcDestroyContext(m_context);
     alcCloseDevice(m_device);
     m_context = nullptr;
-    m_hadContext = false;
-}
-
-ALCcontext* AudioThread::MakeContextCurrent() {
-    alcSetThreadContext(nullptr);
-    ALCcontext* current = alcGetCurrentContext();
-    if (!current && !m_hadContext && HasSoundCard()) {
-        m_device = alcOpenDevice(nullptr);
-        current = m_context = m_device ? alcCreateContext(m_device, nullptr) : nullptr;
-        if (current) alcMakeContextCurrent(current);
-    }
-    m_hadContext = true;
-    return current && alcSetThreadContext(current) ? current : nullptr;
+    m_hasLookedForContext = false;
 }

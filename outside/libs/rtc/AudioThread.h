@@ -31,15 +31,21 @@ private:
     /// destroyed during a step. Creates a context if the process has none when this thread starts. Returns
     /// null if there is no context.
     ALCcontext* MakeContextCurrent();
+    /// Stops using the context of the process. Destroys it if this thread has created it.
+    void ReleaseContext();
 
     const Step m_step;
+    /// Protects `m_queue` and `m_isEnding`.
     std::mutex m_mutex;
-    std::condition_variable m_news;
-    std::vector<std::function<void()>> m_works;
-    bool m_over = false;
+    /// Notified when one of these two has changed.
+    std::condition_variable m_changed;
+    std::vector<std::function<void()>> m_queue;
+    bool m_isEnding = false;
     std::thread m_thread;
 
-    bool m_hadContext = false;
+    /// Whether the thread has looked for a context. It creates one only when it looks for the first time.
+    bool m_hasLookedForContext = false;
+    /// The device and the context that this thread has created, or null.
     ALCdevice* m_device = nullptr;
     ALCcontext* m_context = nullptr;
 };

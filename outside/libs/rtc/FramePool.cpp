@@ -3,17 +3,21 @@
 #include <algorithm>
 
 FramePool::Frame* FramePool::NewFrame(uint64_t user, int width, int height, std::string_view planes) {
+    const bool isEmpty = width <= 0 || height <= 0;
+    const bool isOdd = width % 2 != 0 || height % 2 != 0;
     const size_t pixels = static_cast<size_t>(width) * static_cast<size_t>(height);
-    if (width <= 0 || height <= 0 || width % 2 != 0 || height % 2 != 0 ||
-        planes.size() != pixels + pixels / 2)
-        return nullptr;
+    const size_t chromaSize = pixels / 2;
+    if (isEmpty || isOdd || planes.size() != pixels + chromaSize) return nullptr;
+
     std::lock_guard lock(m_mutex);
     auto found =
         std::find_if(m_frames.begin(), m_frames.end(), [](const auto& frame) { return !frame->inUse; });
+    // The pool grows only when it's needed.
     if (found == m_frames.end()) {
         if (m_frames.size() == Most) return nullptr;
         found = m_frames.insert(found, std::make_unique<Frame>());
     }
+
     Frame& frame = **found;
     frame.user = user;
     frame.width = width;

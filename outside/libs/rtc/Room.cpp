@@ -25,9 +25,10 @@ constexpr size_t MostArrived = 32 << 20, MessageCost = 1000;
 
 std::string TextOrEmpty(const char* text) { return text ? text : ""; }
 
-uint64_t NumberAt(std::string_view bytes, size_t place, size_t size) {
+/// Reads a number of `size` bytes. The least significant byte comes first.
+uint64_t NumberAt(std::string_view bytes, size_t offset, size_t size) {
     uint64_t number = 0;
-    for (size_t i = size; i-- > 0;) number = number << 8 | static_cast<uint8_t>(bytes[place + i]);
+    for (size_t i = size; i-- > 0;) number = number << 8 | static_cast<uint8_t>(bytes[offset + i]);
     return number;
 }
 
@@ -38,19 +39,24 @@ uint64_t NumberAt(std::string_view bytes, size_t place, size_t size) {
 void Room::Start(const char* token, const char* name, uint64_t role) {
     Stop();
     const json greeting = {{"room", TextOrEmpty(name)}, {"role", role}, {"token", TextOrEmpty(token)}};
-    m_audioThread.Post([this, session = m_session,
-                        text = greeting.dump(-1, ' ', false, json::error_handler_t::replace)] {
+    constexpr int SingleLine = -1;
+    const std::string text =
+        greeting.dump(SingleLine, ' ', /*ensure_ascii=*/false, json::error_handler_t::replace);
+    // The audio thread has its own copy of the session's number, for PostDelivery().
+    m_audioThread.Post([this, session = m_session, text] {
         m_joinedSession = session;
         m_joined = false;
-        m_connection =
-            std::make_unique<RoomConnection>(text, [this](std::string& message) { QueueMessage(message); });
+        const auto onMessage = [this](std::string& message) { QueueMessage(message); };
+        m_connection = std::make_unique<RoomConnection>(text, onMessage);
     });
 }
 
 void Room::Stop() {
+    // Drop all events and messages of the session that the client hasn't received yet.
     ++m_session;
     encoder.DropSamples();
     m_audioThread.Post([this] {
+        // The mutex isn't needed: without a connection, no other thread adds messages.
         m_connection = nullptr;
         m_arrived.clear();
         m_arrivedBytes = 0;
@@ -63,11 +69,12 @@ void Room::Stop() {
 
 void Room::Subscribe(uint64_t user, const Placing& placing) {
     m_audioThread.Post([this, user, placing] {
-        const auto [found, added] = m_sounds.try_emplace(user);
-        found->second.placing = placing;
-        found->second.wanted = true;
-        FadeToTarget(found->second, SoftFade);
-        if (added) SendSubscriptions();
+        const auto [found, isNew] = m_sounds.try_emplace(user);
+        Sound& sound = found->second;
+        sound.placing = placing;
+        sound.wanted = true;
+        FadeToTarget(sound, SoftFade);
+        if (isNew) SendSubscriptions();
     });
 }
 
@@ -114,9 +121,9 @@ void Room::SetEnabled(bool enabled) {
 
 void Room::SetListenerPose(const std::array<float, 3>& place, float turn) {
     m_audioThread.Post([this, place, turn] {
-        m_ears = place;
-        m_turn = turn;
-        for (auto& [number, sound] : m_sounds) PositionSound(sound);
+        m_listenerPlace = place;
+        m_listenerTurn = turn;
+        for (auto& [id, sound] : m_sounds) PositionSound(sound);
     });
 }
 
@@ -139,16 +146,21 @@ std::function<void()> Room::FrameDelivery(uint64_t user, int width, int height, 
     };
     const auto loan = std::make_shared<Loan>(m_frames, m_frames.NewFrame(user, width, height, planes));
     return [this, loan] {
+        // The pool had no free frame, or the picture was damaged.
         if (!loan->frame) return;
         const auto listener = videoListeners.find(loan->frame->user);
         if (listener == videoListeners.end() || !listener->second.callback) return;
-        FramePool::Frame& frame = *std::exchange(loan->frame, nullptr);
+
+        // From now on, the client has the frame, and will release it.
+        FramePool::Frame& frame = *loan->frame;
+        loan->frame = nullptr;
         listener->second.callback(frame.luma.data(), frame.chroma.data(), frame.width, frame.height,
                                   frame.user, &frame, listener->second.host);
     };
 }
 
 void Room::PostDelivery(std::function<void()> delivery) {
+    // Drop the delivery if the room has been left by then.
     qelb::Post([this, session = m_joinedSession, delivery = std::move(delivery)] {
         if (session == m_session) delivery();
     });
@@ -157,6 +169,13 @@ void Room::PostDelivery(std::function<void()> delivery) {
 // --- On the audio thread
 
 bool Room::Update(float seconds, ALCcontext* context) {
+    HandleQueuedMessages();
+    if (m_connection) SendPackets();
+    UpdateSounds(seconds, context);
+    return m_connection || !m_sounds.empty();
+}
+
+void Room::HandleQueuedMessages() {
     std::vector<std::string> arrived;
     {
         std::lock_guard lock(m_mutex);
@@ -164,22 +183,33 @@ bool Room::Update(float seconds, ALCcontext* context) {
         m_arrivedBytes = 0;
     }
     for (std::string& message : arrived) HandleMessage(message);
-    if (m_connection) {
-        for (std::string_view packet = encoder.NextPacket(); !packet.empty(); packet = encoder.NextPacket())
-            m_connection->Send(packet, true);
-    }
-    const size_t before = m_sounds.size();
+}
+
+void Room::SendPackets() {
+    constexpr bool IsBinary = true;
+    for (std::string_view packet = encoder.NextPacket(); !packet.empty(); packet = encoder.NextPacket())
+        m_connection->Send(packet, IsBinary);
+}
+
+void Room::UpdateSounds(float seconds, ALCcontext* context) {
     for (auto& [user, sound] : m_sounds) {
         sound.voice->Update(seconds, context);
         sound.silence += seconds;
-        if (m_hears != Hears::All || !sound.wanted || sound.silence < LongestSilence) continue;
-        sound.wanted = false;
-        FadeToTarget(sound, QuickFade);
+
+        // Where all users are heard, nobody unsubscribes from a user who has left.
+        const bool seemsToHaveLeft = m_hears == Hears::All && sound.silence >= LongestSilence;
+        if (seemsToHaveLeft && sound.wanted) {
+            sound.wanted = false;
+            FadeToTarget(sound, QuickFade);
+        }
     }
-    std::erase_if(m_sounds,
-                  [](const auto& entry) { return !entry.second.wanted && entry.second.voice->IsSilent(); });
-    if (m_sounds.size() != before) SendSubscriptions();
-    return m_connection || !m_sounds.empty();
+
+    const auto hasFadedOut = [](const auto& entry) {
+        const Sound& sound = entry.second;
+        return !sound.wanted && sound.voice->IsSilent();
+    };
+    const size_t removedCount = std::erase_if(m_sounds, hasFadedOut);
+    if (removedCount > 0) SendSubscriptions();
 }
 
 void Room::Clear() {
@@ -196,60 +226,95 @@ void Room::QueueMessage(std::string& message) {
 }
 
 void Room::HandleMessage(std::string& message) {
-    if (message.starts_with('{')) return HandleJson(json::parse(message, nullptr, false));
-    constexpr size_t Head = 9, Sizes = 4;
-    if (message.size() <= Head) return;
-    const uint64_t from = NumberAt(message, 1, 8);
-    const std::string_view rest = std::string_view(message).substr(Head);
-    if (m_hears == Hears::All) AddSpeaker(from);
-    const auto found = m_sounds.find(from);
+    if (message.starts_with('{')) {
+        HandleJson(json::parse(message, nullptr, /*allow_exceptions=*/false));
+        return;
+    }
+
+    // A binary message consists of a letter for the kind of its content, the sender's id, and the content.
+    constexpr size_t IdOffset = 1, IdSize = 8, ContentOffset = 9;
+    constexpr char VoicePacket = 'S', VideoFrame = 'P';
+    if (message.size() <= ContentOffset) return;
+    const char kind = message[0];
+    const uint64_t sender = NumberAt(message, IdOffset, IdSize);
+    const std::string_view content = std::string_view(message).substr(ContentOffset);
+
+    // Where all users are heard, nobody subscribes to them. Their first packet starts their sound.
+    if (m_hears == Hears::All) AddSpeaker(sender);
+    const auto found = m_sounds.find(sender);
     if (found == m_sounds.end()) return;
-    found->second.silence = 0;
-    if (message[0] == 'S') found->second.voice->Play(rest);
-    if (message[0] == 'P' && rest.size() > Sizes && found->second.wanted)
-        PostDelivery(FrameDelivery(from, static_cast<int>(NumberAt(rest, 0, 2)),
-                                   static_cast<int>(NumberAt(rest, 2, 2)), rest.substr(Sizes)));
+    Sound& sound = found->second;
+    sound.silence = 0;
+    if (kind == VoicePacket) sound.voice->Play(content);
+    if (kind == VideoFrame && sound.wanted) DeliverPicture(sender, content);
+}
+
+void Room::DeliverPicture(uint64_t user, std::string_view picture) {
+    // Width and height have 2 bytes each. The planes follow.
+    constexpr size_t PlanesOffset = 4;
+    if (picture.size() <= PlanesOffset) return;
+    const int width = static_cast<int>(NumberAt(picture, 0, 2));
+    const int height = static_cast<int>(NumberAt(picture, 2, 2));
+    PostDelivery(FrameDelivery(user, width, height, picture.substr(PlanesOffset)));
 }
 
 void Room::AddSpeaker(uint64_t user) {
-    if (m_sounds.size() >= MostSounds && !m_sounds.contains(user)) return;
-    const auto [found, added] = m_sounds.try_emplace(user);
-    if (!added && found->second.wanted) return;
-    found->second.wanted = true;
-    found->second.placing.loudness = 1;
-    FadeToTarget(found->second, QuickFade);
+    const bool isFull = m_sounds.size() >= MostSounds;
+    if (isFull && !m_sounds.contains(user)) return;
+
+    const auto [found, isNew] = m_sounds.try_emplace(user);
+    Sound& sound = found->second;
+    const bool isAlreadyHeard = !isNew && sound.wanted;
+    if (isAlreadyHeard) return;
+    sound.wanted = true;
+    // In a call, voices have no position, so they come from all sides.
+    sound.placing.loudness = 1;
+    FadeToTarget(sound, QuickFade);
 }
 
 void Room::HandleJson(const json& head) {
     if (!head.is_object()) return;
+
     if (head.contains("joined")) {
+        // A new connection knows no subscriptions.
         SendSubscriptions();
-        if (const auto sounds = head.find("sounds"); sounds != head.end()) Describe(*sounds);
-        if (!std::exchange(m_joined, true)) {
+        const auto sounds = head.find("sounds");
+        if (sounds != head.end() && m_hears == Hears::Described) AddDescribedSounds(*sounds);
+
+        // After a reconnection, the client doesn't get this event again.
+        if (!m_joined) {
+            m_joined = true;
             constexpr int Joined = 100;
             PostDelivery([this] { DeliverEvent(Joined, 0); });
         }
     }
-    if (const auto text = head.find("message"); text != head.end() && text->is_string())
+
+    const auto text = head.find("message");
+    if (text != head.end() && text->is_string())
         PostDelivery([this, message = text->get<std::string>()] { DeliverMessage(message); });
 }
 
-void Room::Describe(const json& sounds) {
-    if (m_hears != Hears::Described) return;
-    for (const json& entry : sounds) {
+void Room::AddDescribedSounds(const json& descriptions) {
+    for (const json& description : descriptions) {
         try {
-            const uint64_t id = entry.at("id");
-            if (m_sounds.size() >= MostSounds && !m_sounds.contains(id)) continue;
-            Sound& sound = m_sounds[id];
-            sound.wanted = true;
-            sound.place = entry.at("place");
-            sound.nearDistance = entry.at("near");
-            sound.volume = entry.at("volume");
-            PositionSound(sound);
+            AddDescribedSound(description);
         } catch (const json::exception&) {
             // Skip a sound with an incomplete description, and play the others.
         }
     }
+}
+
+void Room::AddDescribedSound(const json& description) {
+    const uint64_t id = description.at("id");
+    const bool isFull = m_sounds.size() >= MostSounds;
+    if (isFull && !m_sounds.contains(id)) return;
+
+    Sound& sound = m_sounds[id];
+    sound.wanted = true;
+    sound.place = description.at("place");
+    sound.nearDistance = description.at("near");
+    sound.volume = description.at("volume");
+    PositionSound(sound);
 }
 
 void Room::SendSubscriptions() {
@@ -261,18 +326,25 @@ void Room::SendSubscriptions() {
 
 void Room::FadeToTarget(Sound& sound, float seconds) const {
     Placing placing = sound.placing;
-    placing.loudness *= sound.wanted && m_enabled && !m_muted ? sound.loudness : 0;
+    const bool isAudible = sound.wanted && m_enabled && !m_muted;
+    placing.loudness *= isAudible ? sound.loudness : 0;
     sound.voice->Glide(placing, seconds);
 }
 
 void Room::PositionSound(Sound& sound) const {
-    const float x = sound.place[0] - m_ears[0], y = sound.place[1] - m_ears[1],
-                z = sound.place[2] - m_ears[2];
+    // From the listener to the sound.
+    const float x = sound.place[0] - m_listenerPlace[0];
+    const float y = sound.place[1] - m_listenerPlace[1];
+    const float z = sound.place[2] - m_listenerPlace[2];
     const float distance = std::max(std::sqrt(x * x + y * y + z * z), 0.01f);
-    const float across = std::cos(m_turn * Radians), along = std::sin(m_turn * Radians);
-    // Within `nearDistance`, make the sound's direction less distinct the closer the listener is.
-    const float aside = std::min(distance / sound.nearDistance, 1.0f) / distance;
-    sound.placing = {(x * across - z * along) * aside, y * aside, (x * along + z * across) * aside,
-                     sound.volume * std::min(sound.nearDistance / distance, 1.0f)};
+
+    // Within `nearDistance`, make the sound's direction less distinct the closer the listener is. Farther
+    // away, the vector has the length 1.
+    const float scale = std::min(distance / sound.nearDistance, 1.0f) / distance;
+    const float cosine = std::cos(m_listenerTurn * Radians), sine = std::sin(m_listenerTurn * Radians);
+    sound.placing = {.x = (x * cosine - z * sine) * scale,
+                     .y = y * scale,
+                     .z = (x * sine + z * cosine) * scale,
+                     .loudness = sound.volume * std::min(sound.nearDistance / distance, 1.0f)};
     FadeToTarget(sound, SoftFade);
 }

@@ -94,17 +94,29 @@ private:
     /// Queues a message for the audio thread, or drops it if too many are waiting. Called on the connection's
     /// thread.
     void QueueMessage(std::string& message);
+    void HandleQueuedMessages();
     void HandleMessage(std::string& message);
+    /// Passes a received video frame on to the client. `picture`: width, height and planes.
+    void DeliverPicture(uint64_t user, std::string_view picture);
+    /// Sends what the user has said since the last step.
+    void SendPackets();
+    /// Updates all sounds, and removes those that have faded out.
+    void UpdateSounds(float seconds, ALCcontext* context);
     /// Starts to play the voice of a user who has begun to speak. Only for rooms in which all users are
     /// heard.
     void AddSpeaker(uint64_t user);
     void HandleJson(const nlohmann::json& head);
     void DeliverEvent(int type, uint64_t data) const;
     void DeliverMessage(const std::string& text) const;
-    void Describe(const nlohmann::json& sounds);
+    void AddDescribedSounds(const nlohmann::json& descriptions);
+    /// Starts to play a sound that the server describes, or updates it. Throws a json::exception if the
+    /// description is incomplete.
+    void AddDescribedSound(const nlohmann::json& description);
     /// Tells the server which users the client wants to hear.
     void SendSubscriptions();
+    /// Lets the sound change smoothly to its position and volume, or to silence if it shouldn't be heard.
     void FadeToTarget(Sound& sound, float seconds) const;
+    /// Calculates where a described sound comes from, as heard from the listener's position.
     void PositionSound(Sound& sound) const;
 
     const Hears m_hears;
@@ -114,16 +126,20 @@ private:
     /// this only on the thread that calls frame_update().
     uint64_t m_session = 0;
 
+    /// Protects the messages that wait for the audio thread. `m_arrivedBytes`: how much memory they take.
     std::mutex m_mutex;
     std::vector<std::string> m_arrived;
     size_t m_arrivedBytes = 0;
 
     std::unique_ptr<RoomConnection> m_connection;
+    /// Value of `m_session` for which the audio thread has opened the connection.
     uint64_t m_joinedSession = 0;
+    /// `m_joined`: whether the room was joined since the last start.
     bool m_joined = false, m_muted = false;
     /// Described sounds are off until SetEnabled(true).
     bool m_enabled = m_hears != Hears::Described;
     std::map<uint64_t, Sound> m_sounds;
-    std::array<float, 3> m_ears{};
-    float m_turn = 0;
+    /// The listener's position and direction, as passed to SetListenerPose().
+    std::array<float, 3> m_listenerPlace{};
+    float m_listenerTurn = 0;
 };

@@ -11,7 +11,8 @@ namespace {
 /// Time limit for connecting and entering the room. Looking up the server's name alone takes 5 seconds if the
 /// first name server doesn't answer.
 constexpr auto AnswerLimit = 10s;
-constexpr auto ReturnPause = 500ms;
+/// Time before each attempt to reconnect.
+constexpr auto ReconnectPause = 500ms;
 }  // namespace
 
 RoomConnection::RoomConnection(std::string greeting, std::function<void(std::string&)> received)
@@ -20,10 +21,10 @@ RoomConnection::RoomConnection(std::string greeting, std::function<void(std::str
 RoomConnection::~RoomConnection() {
     {
         std::lock_guard lock(m_mutex);
-        m_over = true;
+        m_isEnding = true;
         if (m_socket) m_socket->Close();
     }
-    m_news.notify_all();
+    m_changed.notify_all();
     m_thread.join();
 }
 
@@ -31,41 +32,51 @@ void RoomConnection::Send(std::string_view message, bool binary) {
     std::shared_ptr<WebSocketClient> socket;
     {
         std::lock_guard lock(m_mutex);
-        if (m_inside) socket = m_socket;
+        if (m_isInRoom) socket = m_socket;
     }
+    if (!socket) return;
+
     // Drop a voice packet while earlier ones are still being sent: it would arrive too late and delay the
     // next ones.
-    if (socket && !(binary && socket->HasUnsent())) socket->Send(message, binary);
+    const bool isTooLate = binary && socket->HasUnsent();
+    if (!isTooLate) socket->Send(message, binary);
 }
 
 void RoomConnection::Run() {
     std::unique_lock lock(m_mutex);
-    while (!m_over) {
-        const auto socket = m_socket = std::make_shared<WebSocketClient>();
+    while (!m_isEnding) {
+        const auto socket = std::make_shared<WebSocketClient>();
+        m_socket = socket;
         lock.unlock();
-        const bool again = EnterAndReceive(*socket);
+        const bool mayReconnect = EnterAndReceive(*socket);
         lock.lock();
-        m_inside = false;
-        if (!again) return;
-        m_news.wait_for(lock, ReturnPause, [this] { return m_over; });
+        m_isInRoom = false;
+        if (!mayReconnect) return;
+        m_changed.wait_for(lock, ReconnectPause, [this] { return m_isEnding; });
     }
 }
 
 bool RoomConnection::EnterAndReceive(WebSocketClient& socket) {
     const auto limit = std::chrono::steady_clock::now() + AnswerLimit;
     std::string message;
-    if (!socket.Connect(qelb::Option("business_domain") + "/rooms", limit) || !socket.Send(m_greeting) ||
-        !socket.Receive(message, limit))
-        return true;
-    if (message.find("\"joined\"") == std::string::npos) {
-        qelb::Log(1, "the server doesn't let the player into a voice room");
-        return false;
+    constexpr bool Reconnect = true, GiveUp = false;
+    if (!socket.Connect(qelb::Option("business_domain") + "/rooms", limit)) return Reconnect;
+    if (!socket.Send(m_greeting) || !socket.Receive(message, limit)) return Reconnect;
+
+    const bool hasJoined = message.find("\"joined\"") != std::string::npos;
+    if (!hasJoined) {
+        constexpr int Info = 1;
+        qelb::Log(Info, "the server doesn't let the player into a voice room");
+        return GiveUp;
     }
     {
         std::lock_guard lock(m_mutex);
-        m_inside = true;
+        m_isInRoom = true;
     }
-    do m_received(message);
-    while (socket.Receive(message));
-    return true;
+
+    // The first message can also describe sounds, so it's passed on like all others.
+    do {
+        m_received(message);
+    } while (socket.Receive(message));
+    return Reconnect;
 }

@@ -32,9 +32,13 @@ private:
 
     const std::string m_greeting;
     const std::function<void(std::string&)> m_received;
+    /// Protects `m_isEnding`, `m_isInRoom` and `m_socket`.
     std::mutex m_mutex;
-    std::condition_variable m_news;
-    bool m_over = false, m_inside = false;
+    /// Notified when `m_isEnding` has changed.
+    std::condition_variable m_changed;
+    /// `m_isEnding`: whether the destructor was called. `m_isInRoom`: whether the server has let the player
+    /// in, so that messages can be sent.
+    bool m_isEnding = false, m_isInRoom = false;
     std::shared_ptr<WebSocketClient> m_socket;
     std::thread m_thread;
 };

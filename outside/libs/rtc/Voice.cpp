@@ -10,12 +10,13 @@ namespace {
 constexpr ALsizei Buffers = 20;
 /// OpenAL can only make sounds quieter. So the samples are amplified by this factor, and the source's volume
 /// is divided by it.
-constexpr float Headroom = 4;
+constexpr float Amplification = 4;
 /// Length of the fade-in after a pause, in samples.
 constexpr int RiseSamples = 240;
-/// `Spare`: samples that should wait in the queue besides those that the mixer takes at once. If less than
-/// half of them are left, the decoder makes up a packet. `LongestStride`: upper limit for `m_mixerSamples`.
-constexpr int Spare = 960, LongestStride = 9600;
+/// `SpareSamples`: samples that should wait in the queue besides those that the mixer takes at once. If less
+/// than half of them are left, the decoder makes up a packet. `MostMixerSamples`: upper limit for
+/// `m_mixerSamples`.
+constexpr int SpareSamples = 960, MostMixerSamples = 9600;
 /// The decoder makes up packets in place of missing ones. Each of them is quieter than the one before by this
 /// part of the full volume.
 constexpr float FadeStep = 0.34f;
@@ -27,8 +28,8 @@ constexpr float Inaudible = 0.001f;
 }  // namespace
 
 Placing Placing::Turned(float angle) const {
-    const float across = std::cos(angle), along = std::sin(angle);
-    return {x * across + z * along, y, z * across - x * along, loudness};
+    const float cosine = std::cos(angle), sine = std::sin(angle);
+    return {x * cosine + z * sine, y, z * cosine - x * sine, loudness};
 }
 
 float ListenerHeading() {
@@ -38,12 +39,15 @@ float ListenerHeading() {
     return std::atan2(orientation[0], -orientation[2]);
 }
 
-Voice::Voice() : m_decoder(opus_decoder_create(Rate, 1, nullptr), opus_decoder_destroy), m_samples(Longest) {}
+Voice::Voice()
+    : m_decoder(opus_decoder_create(Rate, /*channels=*/1, /*error=*/nullptr), opus_decoder_destroy),
+      m_samples(Longest) {}
 
 Voice::~Voice() {
     if (!m_source) return;
+    constexpr ALint NoBuffer = 0;
     alSourceStop(m_source);
-    alSourcei(m_source, AL_BUFFER, 0);
+    alSourcei(m_source, AL_BUFFER, NoBuffer);
     alDeleteSources(1, &m_source);
     alDeleteBuffers(Buffers, m_buffers.data());
 }
@@ -51,9 +55,9 @@ Voice::~Voice() {
 void Voice::Glide(const Placing& target, float seconds) {
     m_target = target;
     m_glideSeconds = seconds;
-    if (m_placed) return;
-    m_placed = true;
-    m_now = {target.x, target.y, target.z, 0};
+    // A new sound fades in at its position, instead of moving there.
+    if (!m_hasTarget) m_now = {.x = target.x, .y = target.y, .z = target.z, .loudness = 0};
+    m_hasTarget = true;
 }
 
 bool Voice::IsSilent() const { return m_target.loudness == 0 && m_now.loudness < Inaudible; }
@@ -61,12 +65,15 @@ bool Voice::IsSilent() const { return m_target.loudness == 0 && m_now.loudness <
 void Voice::Open() {
     alGenSources(1, &m_source);
     if (!m_source) return;
+
     m_buffers.resize(Buffers);
     alGenBuffers(Buffers, m_buffers.data());
     m_free = m_buffers;
     m_queued = 0;
     m_playing = false;
     m_level = 0;
+
+    // The source's position is relative to the listener, and doesn't affect the volume.
     alSourcei(m_source, AL_SOURCE_RELATIVE, AL_TRUE);
     alSourcef(m_source, AL_ROLLOFF_FACTOR, 0);
     alSourcef(m_source, AL_SOURCE_RADIUS, Radius);
@@ -74,21 +81,25 @@ void Voice::Open() {
 
 void Voice::Play(std::string_view packet) {
     if (!m_source) return;
-    const int samples =
-        opus_decode_float(m_decoder.get(), reinterpret_cast<const unsigned char*>(packet.data()),
-                          static_cast<opus_int32>(packet.size()), m_samples.data(), Longest, 0);
-    if (samples > 0) QueueSamples(samples, 1);
+    const int samples = opus_decode_float(
+        m_decoder.get(), reinterpret_cast<const unsigned char*>(packet.data()),
+        static_cast<opus_int32>(packet.size()), m_samples.data(), Longest, /*decode_fec=*/0);
+    constexpr float FullLevel = 1;
+    if (samples > 0) QueueSamples(samples, FullLevel);
 }
 
 void Voice::QueueSamples(int samples, float level) {
     ReclaimBuffers();
     if (m_free.empty()) return;
-    const int ramp = level > m_level ? std::min(RiseSamples, samples) : samples;
+
+    // Fade from the old level to the new one: quickly if it rises, and otherwise over all samples.
+    const int fadeSamples = level > m_level ? std::min(RiseSamples, samples) : samples;
     for (int i = 0; i < samples; ++i) {
-        const float way = std::min(static_cast<float>(i) / static_cast<float>(ramp), 1.0f);
-        m_samples[static_cast<size_t>(i)] *= Headroom * (m_level + (level - m_level) * way);
+        const float progress = std::min(static_cast<float>(i) / static_cast<float>(fadeSamples), 1.0f);
+        m_samples[static_cast<size_t>(i)] *= Amplification * (m_level + (level - m_level) * progress);
     }
     m_level = level;
+
     const ALuint buffer = m_free.back();
     m_free.pop_back();
     alBufferData(buffer, AL_FORMAT_MONO_FLOAT32, m_samples.data(),
@@ -96,9 +107,13 @@ void Voice::QueueSamples(int samples, float level) {
     alSourceQueueBuffers(m_source, 1, &buffer);
     m_queued += samples;
     m_total += samples;
-    if (m_playing || m_queued < m_mixerSamples + 2 * Spare) return;
-    alSourcePlay(m_source);
-    m_playing = true;
+
+    // Begin to play only when enough samples are waiting, or the queue would soon run empty.
+    const bool canStart = !m_playing && m_queued >= m_mixerSamples + 2 * SpareSamples;
+    if (canStart) {
+        alSourcePlay(m_source);
+        m_playing = true;
+    }
 }
 
 void Voice::ReclaimBuffers() {
@@ -113,10 +128,16 @@ void Voice::ReclaimBuffers() {
         m_queued -= bytes / static_cast<int>(sizeof(float));
         m_free.push_back(buffer);
     }
-    if (!m_playing || state == AL_PLAYING) return;
+
+    const bool hasStopped = m_playing && state != AL_PLAYING;
+    if (hasStopped) ResetStoppedSource();
+}
+
+void Voice::ResetStoppedSource() {
     m_playing = false;
     // Let more samples wait next time if the queue ran empty in the middle of speech.
-    if (m_level > 0) m_mixerSamples = std::min(m_mixerSamples + Spare, LongestStride);
+    const bool wasAudible = m_level > 0;
+    if (wasAudible) m_mixerSamples = std::min(m_mixerSamples + SpareSamples, MostMixerSamples);
     m_level = 0;
     m_played = m_total;
     // Rewind the source, or OpenAL would treat the next buffers as already played.
@@ -136,37 +157,77 @@ void Voice::Update(float seconds, ALCcontext* context) {
         m_source = 0;
         m_buffers.clear();
     }
-    const float part = 1 - std::exp(-seconds / m_glideSeconds);
-    for (float Placing::*value : {&Placing::x, &Placing::y, &Placing::z, &Placing::loudness})
-        m_now.*value += (m_target.*value - m_now.*value) * part;
+    MoveToTarget(seconds);
     if (context && !m_source) Open();
     if (!m_source) return;
-    // Let every sound come from the front, which is -z in OpenAL, and from half as far to the side.
-    // Otherwise, OpenAL would play a sound from the side in one ear only, which is unpleasant after a while.
-    const Placing seen = m_now.Turned(-ListenerHeading());
-    const float aside = seen.x / 2, away = seen.x * seen.x + seen.z * seen.z - aside * aside;
-    alSource3f(m_source, AL_POSITION, aside, seen.y, -std::sqrt(away));
-    alSourcef(m_source, AL_GAIN, m_now.loudness / Headroom);
+
+    PositionSource();
     ReclaimBuffers();
-    if (m_playing) AdjustQueue(seconds, WaitingSamples());
+    if (!m_playing) return;
+
+    // Keep enough samples in the queue, but not more than needed.
+    const int waiting = WaitingSamples();
+    EstimateMixerSamples(waiting);
+    FillGap(waiting);
+    AdjustSpeed(seconds, waiting);
 }
 
-void Voice::AdjustQueue(float seconds, int waiting) {
+void Voice::MoveToTarget(float seconds) {
+    // Each step covers a part of the distance that is left, so the movement slows down towards its end.
+    const float part = 1 - std::exp(-seconds / m_glideSeconds);
+    const auto approach = [part](float& value, float target) { value += (target - value) * part; };
+    approach(m_now.x, m_target.x);
+    approach(m_now.y, m_target.y);
+    approach(m_now.z, m_target.z);
+    approach(m_now.loudness, m_target.loudness);
+}
+
+void Voice::PositionSource() {
+    // Let every sound come from the front, which is -z in OpenAL, and from half as far to the side.
+    // Otherwise, OpenAL would play a sound from the side in one ear only, which is unpleasant after a while.
+    // The distance stays the same.
+    const Placing heard = m_now.Turned(-ListenerHeading());
+    const float aside = heard.x / 2;
+    const float ahead = std::sqrt(heard.x * heard.x + heard.z * heard.z - aside * aside);
+    alSource3f(m_source, AL_POSITION, aside, heard.y, -ahead);
+    // QueueSamples() has amplified the samples.
+    alSourcef(m_source, AL_GAIN, m_now.loudness / Amplification);
+}
+
+void Voice::EstimateMixerSamples(int waiting) {
+    // OpenAL's mixer doesn't take single samples, but many at once. See how many it has taken this time.
     const int64_t played = m_total - waiting;
-    // Raise `m_mixerSamples` at once if the mixer has taken more samples than expected, for example after a
-    // delay. Lower it only slowly, within some seconds.
-    m_mixerSamples = std::max(static_cast<int>(std::min<int64_t>(played - m_played, LongestStride)),
-                              m_mixerSamples - 1 - m_mixerSamples / 500);
+    const int playedSinceLastStep = static_cast<int>(std::min<int64_t>(played - m_played, MostMixerSamples));
     m_played = played;
-    if (waiting < m_mixerSamples + Spare / 2 && m_level > 0) {
-        const int samples = opus_decode_float(m_decoder.get(), nullptr, 0, m_samples.data(), Packet, 0);
-        if (samples > 0) QueueSamples(samples, std::max(m_level - FadeStep, 0.0f));
-    }
+
+    // Raise the estimate at once if the mixer has taken more samples than expected, for example after a
+    // delay. Lower it only slowly, within some seconds.
+    const int slightlyLower = m_mixerSamples - 1 - m_mixerSamples / 500;
+    m_mixerSamples = std::max(playedSinceLastStep, slightlyLower);
+}
+
+void Voice::FillGap(int waiting) {
+    const bool isRunningOut = waiting < m_mixerSamples + SpareSamples / 2;
+    const bool hasFadedOut = m_level <= 0;
+    if (!isRunningOut || hasFadedOut) return;
+
+    // The next packet is late or lost. Without one, the decoder continues the sound of the previous packets.
+    // Let that sound fade out step by step.
+    const int samples =
+        opus_decode_float(m_decoder.get(), nullptr, 0, m_samples.data(), Packet, /*decode_fec=*/0);
+    if (samples > 0) QueueSamples(samples, std::max(m_level - FadeStep, 0.0f));
+}
+
+void Voice::AdjustSpeed(float seconds, int waiting) {
+    // Once per second, look at the moment in which the fewest samples were waiting.
     m_leastWaiting = std::min(m_leastWaiting, waiting);
-    m_second += seconds;
-    if (m_second < 1) return;
-    const float tooMuch = static_cast<float>(m_leastWaiting - m_mixerSamples - Spare) / Rate;
-    alSourcef(m_source, AL_PITCH, 1 + std::clamp(tooMuch * 0.25f, -0.002f, 0.03f));
-    m_leastWaiting = Plenty;
-    m_second = 0;
+    m_sinceAdjustment += seconds;
+    if (m_sinceAdjustment < 1) return;
+
+    // Seconds of sound that have waited without need, or are missing if it's negative.
+    const float surplus = static_cast<float>(m_leastWaiting - m_mixerSamples - SpareSamples) / Rate;
+    // Play at most 3 % faster, or 0.2 % slower, which nobody hears.
+    alSourcef(m_source, AL_PITCH, 1 + std::clamp(surplus * 0.25f, -0.002f, 0.03f));
+    m_leastWaiting = MoreThanPossible;
+    m_sinceAdjustment = 0;
 }

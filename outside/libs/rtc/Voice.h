@@ -51,17 +51,29 @@ private:
     /// in the longest packet that may arrive.
     static constexpr int Rate = 48000, Packet = Rate / 50, Longest = Rate * 120 / 1000;
     /// Value of `m_leastWaiting` at the start of each second, larger than any real number of waiting samples.
-    static constexpr int Plenty = 1 << 30;
+    static constexpr int MoreThanPossible = 1 << 30;
 
+    /// Creates the OpenAL source and its buffers.
     void Open();
+    /// Moves `m_now` towards `m_target`.
+    void MoveToTarget(float seconds);
+    /// Gives the source the position and volume in `m_now`.
+    void PositionSource();
     /// Adds the first `samples` of `m_samples` to the source's queue. Their volume changes smoothly from that
     /// of the samples before them to `level`, which is from 0 to 1.
     void QueueSamples(int samples, float level);
     /// Removes played buffers from the source's queue, so that they can be used again.
     void ReclaimBuffers();
+    /// Prepares the source for the next samples after its queue has run empty, which has stopped it.
+    void ResetStoppedSource();
     /// Returns how many samples wait to be played.
     int WaitingSamples() const;
-    void AdjustQueue(float seconds, int waiting);
+    /// The next three functions get the number of waiting samples. This one updates `m_mixerSamples`.
+    void EstimateMixerSamples(int waiting);
+    /// Makes up a packet if too few samples are waiting.
+    void FillGap(int waiting);
+    /// Once per second, sets how fast the source plays, so that the queue gets neither empty nor long.
+    void AdjustSpeed(float seconds, int waiting);
 
     std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> m_decoder;
     std::vector<float> m_samples;
@@ -72,9 +84,11 @@ private:
     std::vector<ALuint> m_free;
     int m_queued = 0;
 
+    /// Position and volume at this moment, and those that Glide() has set.
     Placing m_now, m_target;
     float m_glideSeconds = 0.2f;
-    bool m_placed = false;
+    /// Whether Glide() was called before.
+    bool m_hasTarget = false;
 
     /// Volume at the end of the queue, from 0 to 1. If packets are missing, it falls to 0 step by step.
     float m_level = 0;
@@ -84,6 +98,7 @@ private:
     /// Numbers of samples since the beginning. `m_total`: queued. `m_played`: played.
     int64_t m_total = 0, m_played = 0;
     /// The smallest number of samples that have waited in the queue during the current second.
-    int m_leastWaiting = Plenty;
-    float m_second = 0;
+    int m_leastWaiting = MoreThanPossible;
+    /// Seconds since AdjustSpeed() last set the speed, which it does once per second.
+    float m_sinceAdjustment = 0;
 };

@@ -7,9 +7,12 @@ constexpr int BitsPerSecond = 32000;
 }
 
 VoiceEncoder::VoiceEncoder()
-    : m_encoder(opus_encoder_create(Rate, 1, OPUS_APPLICATION_VOIP, nullptr), opus_encoder_destroy) {
+    : m_encoder(opus_encoder_create(Rate, /*channels=*/1, OPUS_APPLICATION_VOIP, /*error=*/nullptr),
+                opus_encoder_destroy) {
     opus_encoder_ctl(m_encoder.get(), OPUS_SET_BITRATE(BitsPerSecond));
-    opus_encoder_ctl(m_encoder.get(), OPUS_SET_COMPLEXITY(5));
+    // From 0 to 10. Higher values sound better, but take more computing time.
+    constexpr int Complexity = 5;
+    opus_encoder_ctl(m_encoder.get(), OPUS_SET_COMPLEXITY(Complexity));
 }
 
 void VoiceEncoder::SetMuted(bool muted) {
@@ -26,18 +29,28 @@ void VoiceEncoder::DropSamples() {
 void VoiceEncoder::Add(std::span<const int16_t> samples) {
     std::lock_guard lock(m_mutex);
     if (m_muted) return;
-    for (const int16_t sample : samples) m_samples[m_written++ % m_samples.size()] = sample;
-    if (m_written - m_read > m_samples.size()) m_read = m_written - m_samples.size();
+    for (const int16_t sample : samples) {
+        m_samples[m_written % m_samples.size()] = sample;
+        ++m_written;
+    }
+    // Skip the samples that were overwritten before they were read.
+    const bool hasOverwritten = m_written - m_read > m_samples.size();
+    if (hasOverwritten) m_read = m_written - m_samples.size();
 }
 
 std::string_view VoiceEncoder::NextPacket() {
-    std::array<int16_t, PacketSamples> piece;
+    std::array<int16_t, PacketSamples> samples;
     {
         std::lock_guard lock(m_mutex);
         if (m_written - m_read < PacketSamples) return {};
-        for (int16_t& sample : piece) sample = m_samples[m_read++ % m_samples.size()];
+        for (int16_t& sample : samples) {
+            sample = m_samples[m_read % m_samples.size()];
+            ++m_read;
+        }
     }
+
+    // The size is negative if the encoder has failed.
     const int size =
-        opus_encode(m_encoder.get(), piece.data(), PacketSamples, m_packet.data(), m_packet.size());
+        opus_encode(m_encoder.get(), samples.data(), PacketSamples, m_packet.data(), m_packet.size());
     return {reinterpret_cast<const char*>(m_packet.data()), static_cast<size_t>(std::max(size, 0))};
 }

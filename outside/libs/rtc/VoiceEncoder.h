@@ -32,6 +32,7 @@ private:
     bool m_muted = false;
     /// Ring buffer for 0.2 seconds. New samples overwrite the oldest ones.
     std::array<int16_t, 10 * PacketSamples> m_samples{};
+    /// Numbers of samples that were written and read since the beginning.
     size_t m_written = 0, m_read = 0;
 
     std::unique_ptr<OpusEncoder, void (*)(OpusEncoder*)> m_encoder;

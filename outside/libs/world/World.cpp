@@ -14,18 +14,25 @@ using namespace std::chrono_literals;
 
 namespace {
 
+/// Status of a request that didn't reach the server, or got no response.
 constexpr int ConnectError = 3;
+/// Types of world events.
 constexpr int LoginFailed = 7, Reconnecting = 10, Reconnected = 11, Disconnected = 12;
+/// Error codes of these events.
 constexpr int QueueConnectFailed = 20001, QueueDisconnected = 20002, ReconnectFailed = 30003;
 
 /// How long the server may take to accept a connection or a login, or to let the client continue after its
 /// connection has broken.
 constexpr auto AnswerLimit = 10s;
-constexpr auto ReturnPause = 250ms;
+/// Id of requests that the server doesn't respond to.
+constexpr int NoResponse = 0;
+/// Time before each attempt to reconnect.
+constexpr auto ReconnectPause = 250ms;
 
 /// Returns the message as text. Strings from the client may contain any bytes, so invalid UTF-8 is replaced.
 std::string ToText(const json& message) {
-    return message.dump(-1, ' ', false, json::error_handler_t::replace);
+    constexpr int SingleLine = -1;
+    return message.dump(SingleLine, ' ', /*ensure_ascii=*/false, json::error_handler_t::replace);
 }
 
 // The next three functions read a field of a server's message. If it's missing or has another type, they
@@ -47,6 +54,7 @@ bool Flag(const json& head, const char* name) {
 }  // namespace
 
 World& World::Get() {
+    // Never destroyed, because the visit's thread may still use it while the process exits.
     static World& world = *new World;
     return world;
 }
@@ -63,68 +71,87 @@ void World::Login(json arguments) {
         std::lock_guard lock(m_mutex);
         visit = ++m_visit;
     }
-    m_thread = std::thread(
-        [this, visit, login = ToText({{"id", 0}, {"call", "world_login"}, {"args", std::move(arguments)}})] {
-            Run(visit, login);
-        });
+    // The response to a login consists of events, so it has no id.
+    const std::string login =
+        ToText({{"id", NoResponse}, {"call", "world_login"}, {"args", std::move(arguments)}});
+    m_thread = std::thread([this, visit, login] { Run(visit, login); });
 }
 
 void World::SendRequest(const char* call, json arguments, result_cb callback, void* host,
                         const std::optional<std::string>& recording) {
     const uint64_t id = ++m_lastId;
-    Request& request = m_open[id] = {callback, host, std::chrono::steady_clock::now(), nullptr};
-    if (const auto found = preparedResponses.find(call); found != preparedResponses.end()) {
+    Request& request = m_openRequests[id];
+    request = {
+        .callback = callback, .host = host, .sent = std::chrono::steady_clock::now(), .socket = nullptr};
+
+    // If a test has set the response, use it instead of asking the server.
+    const auto prepared = preparedResponses.find(call);
+    if (prepared != preparedResponses.end()) {
         qelb::Post(
-            [this, id, response = found->second] { CompleteRequest(id, response.status, response.data); });
-        preparedResponses.erase(found);
+            [this, id, response = prepared->second] { CompleteRequest(id, response.status, response.data); });
+        preparedResponses.erase(prepared);
         return;
     }
-    request.socket = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}, recording).get();
-    if (!request.socket) qelb::Post([this, id] { CompleteRequest(id, ConnectError, std::nullopt); });
+
+    const auto socket = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}, recording);
+    // When this connection ends, the request fails.
+    request.socket = socket.get();
+    if (!socket) FailRequestLater(id);
 }
 
 void World::SendCommand(const char* call, json arguments) {
-    Send({{"id", 0}, {"call", call}, {"args", std::move(arguments)}});
+    Send({{"id", NoResponse}, {"call", call}, {"args", std::move(arguments)}});
 }
 
 std::optional<std::string> World::RequestAndWait(const char* call, json arguments) {
     const uint64_t id = ++m_lastId;
+    // Add the request before it's sent, so that the visit's thread knows it when the response arrives.
     {
         std::lock_guard lock(m_mutex);
-        m_blocking[id];
+        m_blockingRequests.try_emplace(id);
     }
-    const bool sent = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}) != nullptr;
+    const bool isSent = Send({{"id", id}, {"call", call}, {"args", std::move(arguments)}}) != nullptr;
+
     std::unique_lock lock(m_mutex);
-    if (sent) m_news.wait_for(lock, 2s, [&] { return m_blocking[id].answered || !m_acceptsRequests; });
-    std::optional<std::string> data = std::move(m_blocking[id].data);
-    m_blocking.erase(id);
+    BlockingRequest& request = m_blockingRequests[id];
+    if (isSent) {
+        const auto isAnsweredOrLost = [&] { return request.answered || !m_acceptsRequests; };
+        m_changed.wait_for(lock, 2s, isAnsweredOrLost);
+    }
+    std::optional<std::string> data = std::move(request.data);
+    m_blockingRequests.erase(id);
     return data;
 }
 
 std::shared_ptr<WebSocketClient> World::Send(const json& message,
                                              const std::optional<std::string>& recording) {
     std::string request = ToText(message);
-    // Don't send a request that is too long, or the server would end the connection.
+    // Don't send a request that is too long, or the server would end the connection. There is one limit for
+    // the JSON, and one for the whole message.
     if (request.size() > outside::limits::Request) return nullptr;
     if (recording) request += "\n" + *recording;
     if (request.size() > outside::limits::Message) return nullptr;
+
     std::shared_ptr<WebSocketClient> socket;
     {
         std::lock_guard lock(m_mutex);
         if (m_acceptsRequests) socket = m_socket.lock();
     }
-    return socket && socket->Send(request, recording.has_value()) ? socket : nullptr;
+    const bool isBinary = recording.has_value();
+    const bool isSent = socket && socket->Send(request, isBinary);
+    return isSent ? socket : nullptr;
 }
 
 void World::Disconnect() {
     std::shared_ptr<WebSocketClient> socket;
     {
         std::lock_guard lock(m_mutex);
+        // End the visit: events and responses that still arrive from it are dropped.
         ++m_visit;
         socket = m_socket.lock();
         m_acceptsRequests = false;
     }
-    m_news.notify_all();
+    m_changed.notify_all();
     if (socket) socket->Close();
     FailRequests();
 }
@@ -135,17 +162,24 @@ void World::End() {
 }
 
 void World::FailRequests(const WebSocketClient* socket) {
-    for (const auto& [id, request] : m_open) {
-        if (!socket || request.socket == socket)
-            qelb::Post([this, id = id] { CompleteRequest(id, ConnectError, std::nullopt); });
+    for (const auto& [id, request] : m_openRequests) {
+        const bool isAffected = !socket || request.socket == socket;
+        if (isAffected) FailRequestLater(id);
     }
 }
 
+void World::FailRequestLater(uint64_t id) {
+    qelb::Post([this, id] { CompleteRequest(id, ConnectError, std::nullopt); });
+}
+
 void World::CompleteRequest(uint64_t id, int status, const std::optional<std::string>& data) {
-    const auto found = m_open.find(id);
-    if (found == m_open.end()) return;
+    // The request may have been completed already, for example with an error because its connection has
+    // ended.
+    const auto found = m_openRequests.find(id);
+    if (found == m_openRequests.end()) return;
     const Request request = found->second;
-    m_open.erase(found);
+    m_openRequests.erase(found);
+
     const auto length = static_cast<int32_t>(data ? data->size() : 0);
     if (request.callback) request.callback(status, qelb::NewBuffer(data), length, request.host);
 }
@@ -155,6 +189,8 @@ void World::DeliverEvent(const std::string& kind, int type, int error, int detai
     const auto found = listeners.find(kind);
     if (found == listeners.end() || !found->second.callback) return;
     const Listener listener = found->second;
+
+    // The callback for world events also gets error codes. All other kinds have the same type of callback.
     const auto length = static_cast<int32_t>(data ? data->size() : 0);
     if (kind == "world") {
         reinterpret_cast<world_event_cb>(listener.callback)(type, error, detail, qelb::NewBuffer(data),
@@ -169,53 +205,75 @@ void World::DeliverEvent(const std::string& kind, int type, int error, int detai
 void World::Run(uint64_t visit, const std::string& login) {
     Time limit = std::chrono::steady_clock::now() + AnswerLimit;
     std::shared_ptr<WebSocketClient> socket = Connect(visit, limit);
-    if (!socket || !socket->Send(login)) return PostEvent(visit, LoginFailed, QueueConnectFailed);
-    std::string resume, message;
-    bool refused = false;
+    if (!socket || !socket->Send(login)) {
+        PostEvent(visit, LoginFailed, QueueConnectFailed);
+        return;
+    }
     AllowRequests(visit);
+
+    // The server sends `resume` when the login has succeeded. With this text, a new connection can continue
+    // the visit.
+    std::string resume;
+    bool isRefused = false;
     while (socket) {
-        while (!refused && socket->Receive(message, limit)) {
+        std::string message;
+        while (!isRefused && socket->Receive(message, limit)) {
             // The server has answered. From now on, wait without a limit, since the login queue may be long.
             limit = WebSocketClient::Never;
             const json head = DispatchMessage(visit, std::move(message));
-            if (!resume.empty()) continue;
+
+            // Until the login has succeeded or failed, each message may contain its result.
+            const bool isLoggedIn = !resume.empty();
+            if (isLoggedIn) continue;
             resume = Text(head, "resume");
-            refused = Text(head, "event") == "world" && Number(head, "type") == LoginFailed;
+            isRefused = Text(head, "event") == "world" && Number(head, "type") == LoginFailed;
         }
+
+        // The connection has ended, or the server has refused the login.
         StopRequests(visit, std::move(socket));
-        if (!resume.empty())
-            socket = Reconnect(visit, resume);
-        else if (!refused)
-            PostEvent(visit, LoginFailed, QueueDisconnected);
+        const bool wasLoggedIn = !resume.empty();
+        if (!wasLoggedIn) {
+            // After a refusal, the client already has the server's own event.
+            if (!isRefused) PostEvent(visit, LoginFailed, QueueDisconnected);
+            return;
+        }
+        socket = Reconnect(visit, resume);
     }
 }
 
 std::shared_ptr<WebSocketClient> World::Connect(uint64_t visit, Time limit) {
     const auto socket = std::make_shared<WebSocketClient>();
+    // Store the connection before it's open, so that Disconnect() can end the attempt.
     {
         std::lock_guard lock(m_mutex);
-        if (visit != m_visit) return nullptr;
+        const bool isOver = visit != m_visit;
+        if (isOver) return nullptr;
         m_socket = socket;
     }
-    return socket->Connect(qelb::Option("business_domain") + "/world", limit) ? socket : nullptr;
+    const bool isConnected = socket->Connect(qelb::Option("business_domain") + "/world", limit);
+    return isConnected ? socket : nullptr;
 }
 
 std::shared_ptr<WebSocketClient> World::Reconnect(uint64_t visit, const std::string& resume) {
     PostEvent(visit, Reconnecting);
     const Time end = std::chrono::steady_clock::now() + std::chrono::seconds(reconnectSeconds);
-    const std::string wish = ToText({{"id", 1}, {"call", "world_resume"}, {"args", json::array({resume})}});
-    const auto isOver = [&] {
-        std::unique_lock lock(m_mutex);
-        return m_news.wait_for(lock, ReturnPause, [&] { return visit != m_visit; });
-    };
-    while (!isOver() && std::chrono::steady_clock::now() < end) {
+    // Any id other than `NoResponse` will do: no other request is sent before the response has arrived.
+    const std::string request =
+        ToText({{"id", 1}, {"call", "world_resume"}, {"args", json::array({resume})}});
+
+    while (PauseBeforeReconnecting(visit) && std::chrono::steady_clock::now() < end) {
         const Time limit = std::min(end, std::chrono::steady_clock::now() + AnswerLimit);
         const std::shared_ptr<WebSocketClient> socket = Connect(visit, limit);
-        std::string answer;
-        if (!socket || !socket->Send(wish) || !socket->Receive(answer, limit)) continue;
-        const json head = json::parse(answer.substr(0, answer.find('\n')), nullptr, false);
+        std::string response;
+        const bool hasResponse = socket && socket->Send(request) && socket->Receive(response, limit);
+        if (!hasResponse) continue;
+
+        const json head =
+            json::parse(response.substr(0, response.find('\n')), nullptr, /*allow_exceptions=*/false);
         // The server refuses to continue the visit, so don't try again.
-        if (!head.is_object() || Number(head, "status") != 0) break;
+        const bool isAccepted = head.is_object() && Number(head, "status") == 0;
+        if (!isAccepted) break;
+
         AllowRequests(visit);
         PostEvent(visit, Reconnected);
         return socket;
@@ -224,9 +282,16 @@ std::shared_ptr<WebSocketClient> World::Reconnect(uint64_t visit, const std::str
     return nullptr;
 }
 
+bool World::PauseBeforeReconnecting(uint64_t visit) {
+    std::unique_lock lock(m_mutex);
+    const bool isOver = m_changed.wait_for(lock, ReconnectPause, [&] { return visit != m_visit; });
+    return !isOver;
+}
+
 void World::AllowRequests(uint64_t visit) {
     std::lock_guard lock(m_mutex);
-    m_acceptsRequests = visit == m_visit;
+    const bool isOver = visit != m_visit;
+    m_acceptsRequests = !isOver;
 }
 
 void World::StopRequests(uint64_t visit, std::shared_ptr<WebSocketClient> socket) {
@@ -234,55 +299,86 @@ void World::StopRequests(uint64_t visit, std::shared_ptr<WebSocketClient> socket
         std::lock_guard lock(m_mutex);
         if (visit == m_visit) m_acceptsRequests = false;
     }
-    m_news.notify_all();
+    m_changed.notify_all();
+    // Keep the connection until its requests have failed, so that no new one gets the same address in memory.
     qelb::Post([this, socket = std::move(socket)] { FailRequests(socket.get()); });
 }
 
 json World::DispatchMessage(uint64_t visit, std::string message) {
-    const size_t end = std::min(message.find('\n'), message.size());
-    json head = json::parse(message.begin(), message.begin() + static_cast<ptrdiff_t>(end), nullptr, false);
+    const size_t lineLength = std::min(message.find('\n'), message.size());
+    json head = json::parse(std::string_view(message).substr(0, lineLength), nullptr,
+                            /*allow_exceptions=*/false);
     if (!head.is_object()) return json::object();
+
+    // The bytes of a protobuf message follow the line of JSON.
     std::optional<std::string> data;
-    if (Flag(head, "data")) data = std::move(message.erase(0, end + 1));
+    if (Flag(head, "data")) {
+        message.erase(0, lineLength + 1);
+        data = std::move(message);
+    }
+
+    // Store how far this device's clock is off, for ServerTime().
     if (const int64_t time = Number(head, "time")) {
         m_timeDifference = static_cast<uint64_t>(time) - UtcMilliseconds();
         m_timeKnown = true;
     }
+
+    const std::string eventKind = Text(head, "event");
+    if (eventKind.empty())
+        DispatchResponse(visit, head, std::move(data));
+    else
+        DispatchEvent(visit, eventKind, head, std::move(data));
+    return head;
+}
+
+void World::DispatchEvent(uint64_t visit, const std::string& kind, const json& head,
+                          std::optional<std::string> data) {
     const auto number = [&head](const char* name) { return static_cast<int>(Number(head, name)); };
-    if (const std::string kind = Text(head, "event"); !kind.empty()) {
-        qelb::Post([this, visit, kind, type = number("type"), error = number("error"),
-                    detail = number("detail"), data = std::move(data)] {
-            if (visit == m_visit) DeliverEvent(kind, type, error, detail, data);
-        });
-        return head;
-    }
+    qelb::Post([this, visit, kind, type = number("type"), error = number("error"), detail = number("detail"),
+                data = std::move(data)] {
+        // The client may have ended the visit in the meantime.
+        if (visit == m_visit) DeliverEvent(kind, type, error, detail, data);
+    });
+}
+
+void World::DispatchResponse(uint64_t visit, const json& head, std::optional<std::string> data) {
     const auto id = static_cast<uint64_t>(Number(head, "id"));
+
+    // If RequestAndWait() is waiting for this response, it takes the data itself.
     {
         std::lock_guard lock(m_mutex);
-        if (const auto found = m_blocking.find(id); found != m_blocking.end()) {
-            found->second = {std::move(data), true};
-            m_news.notify_all();
-            return head;
+        const auto blocking = m_blockingRequests.find(id);
+        if (blocking != m_blockingRequests.end()) {
+            blocking->second = {.data = std::move(data), .answered = true};
+            m_changed.notify_all();
+            return;
         }
     }
-    qelb::Post([this, visit, id, status = number("status"), data = std::move(data),
+
+    qelb::Post([this, visit, id, status = static_cast<int>(Number(head, "status")), data = std::move(data),
                 arrived = std::chrono::steady_clock::now()] {
+        // The client may have ended the visit in the meantime.
         if (visit != m_visit) return;
-        if (const auto found = m_open.find(id); found != m_open.end()) {
+
+        const auto found = m_openRequests.find(id);
+        if (found != m_openRequests.end()) {
             const auto taken = arrived - found->second.sent;
             m_latency =
                 static_cast<uint32_t>(std::chrono::duration_cast<std::chrono::milliseconds>(taken).count());
         }
         CompleteRequest(id, status, data);
     });
-    return head;
 }
 
 void World::PostEvent(uint64_t visit, int type, int error) {
     qelb::Post([=, this] {
+        // The client may have ended the visit in the meantime.
         if (visit != m_visit) return;
-        DeliverEvent("world", type, error, 0,
-                     type == LoginFailed ? std::optional<std::string>("") : std::nullopt);
+        // The event for a failed login always has a text as its data. Here, it's empty.
+        std::optional<std::string> data;
+        if (type == LoginFailed) data = "";
+        constexpr int NoDetail = 0;
+        DeliverEvent("world", type, error, NoDetail, data);
     });
 }
 

@@ -66,7 +66,7 @@ public:
         std::optional<std::string> data;
     };
     std::multimap<std::string, PreparedResponse> preparedResponses;
-    size_t OpenRequestCount() const { return m_open.size(); }
+    size_t OpenRequestCount() const { return m_openRequests.size(); }
 
 private:
     using Time = std::chrono::steady_clock::time_point;
@@ -77,12 +77,15 @@ private:
         /// The connection on which the request was sent, or null if there was none.
         const WebSocketClient* socket;
     };
+    /// A request of RequestAndWait().
     struct BlockingRequest {
         std::optional<std::string> data;
         bool answered = false;
     };
 
     void CompleteRequest(uint64_t id, int status, const std::optional<std::string>& data);
+    /// Completes a request with an error in the next frame_update().
+    void FailRequestLater(uint64_t id);
     /// Fails the open requests that were sent on `socket`, or all open requests if `socket` is null.
     void FailRequests(const WebSocketClient* socket = nullptr);
     /// Sends a message. Returns the connection that was used, or null if the message wasn't sent.
@@ -99,16 +102,24 @@ private:
     /// Continues a visit after its connection has broken. Returns null if the server doesn't know the visit
     /// any more, or can't be reached within `reconnectSeconds`.
     std::shared_ptr<WebSocketClient> Reconnect(uint64_t visit, const std::string& resume);
+    /// Waits for a moment before the next attempt to reconnect. Returns false at once if the visit is over.
+    bool PauseBeforeReconnecting(uint64_t visit);
     /// Lets the client send requests from now on, unless the visit is over.
     void AllowRequests(uint64_t visit);
     /// Stops the client from sending more requests, and fails the open ones that were sent on `socket`.
     void StopRequests(uint64_t visit, std::shared_ptr<WebSocketClient> socket);
     /// Passes the event or response in `message` on to the client. Returns the message's first line, parsed.
     nlohmann::json DispatchMessage(uint64_t visit, std::string message);
+    void DispatchEvent(uint64_t visit, const std::string& kind, const nlohmann::json& head,
+                       std::optional<std::string> data);
+    void DispatchResponse(uint64_t visit, const nlohmann::json& head, std::optional<std::string> data);
     void PostEvent(uint64_t visit, int type, int error = 0);
 
+    /// Protects the members that the visit's thread shares with the thread that calls frame_update():
+    /// `m_visit`, `m_socket`, `m_acceptsRequests` and `m_blockingRequests`.
     mutable std::mutex m_mutex;
-    std::condition_variable m_news;
+    /// Notified when a blocking request has its response, and when the visit or its connection has ended.
+    std::condition_variable m_changed;
     std::thread m_thread;
     /// Number of the current visit. Login() and Disconnect() increase it, on the thread that calls
     /// frame_update().
@@ -116,8 +127,9 @@ private:
     /// The current connection, which belongs to the visit's thread.
     std::weak_ptr<WebSocketClient> m_socket;
     bool m_acceptsRequests = false;
-    std::map<uint64_t, BlockingRequest> m_blocking;
-    std::map<uint64_t, Request> m_open;
+    /// The requests that have no response yet, by id. Blocking ones are only in the first map.
+    std::map<uint64_t, BlockingRequest> m_blockingRequests;
+    std::map<uint64_t, Request> m_openRequests;
     uint64_t m_lastId = 0;
     /// The server's time minus this device's, in milliseconds. It's unsigned, so that it can't overflow even
     /// if the server sends a nonsensical time.

@@ -20,28 +20,29 @@ namespace {
 constexpr float Near = 4.5f, Away = 8;
 
 float HorizontalDistance(const engine::Component& a, const engine::Component& b) {
-    const Vector3 way = a.Transform().Position() - b.Transform().Position();
-    return std::hypot(way.x, way.z);
+    const Vector3 offset = a.Transform().Position() - b.Transform().Position();
+    return std::hypot(offset.x, offset.z);
 }
 
 }  // namespace
 
+/// Moves like a critically damped spring, which doesn't swing past its goal. `pace`: how fast it moves.
 void Mascot::SmoothedValue::MoveTowards(Vector3 goal, float pace, float seconds) {
     speed = speed + ((goal - value) * (pace * pace) - speed * (2 * pace)) * seconds;
     value = value + speed * seconds;
 }
 
 void Mascot::OnStarted() {
-    m_robot = Owner().GetComponentBelow<nollo_jiqiren_controller>(true);
+    m_robot = Owner().GetComponentBelow<nollo_jiqiren_controller>(/*withInactive=*/true);
     m_robot->Owner().SetActive(false);
+
+    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(AssistantMessages::AssistantIsHere,
-                  {this,
-                   [this](const engine::Ref<engine::SceneObject>& assistant) {
-                       if (assistant) FollowAssistant(*assistant);
-                   }},
-                  true);
-    bus.Subscribe(AssistantMessages::AssistantPointsAt, {this, &Mascot::PointAt}, true);
+    const auto onAssistant = [this](const engine::Ref<engine::SceneObject>& assistant) {
+        if (assistant) FollowAssistant(*assistant);
+    };
+    bus.Subscribe(AssistantMessages::AssistantIsHere, {this, onAssistant}, Immediately);
+    bus.Subscribe(AssistantMessages::AssistantPointsAt, {this, &Mascot::PointAt}, Immediately);
 }
 
 void Mascot::FollowAssistant(engine::SceneObject& assistant) {
@@ -50,10 +51,12 @@ void Mascot::FollowAssistant(engine::SceneObject& assistant) {
     m_assistant = &assistant;
     m_assistantSeen = engine::Now();
     if (m_robot->Owner().Active()) return;
+
+    // Let the robot appear beside her. It's at rest, and grows from nothing.
     const engine::Transform& her = assistant.Transform();
     m_beside = her.Rotation() * Beside;
-    m_place = {her.Position() + m_beside, {}};
-    m_heading = {her.Euler(), {}};
+    m_place = {.value = her.Position() + m_beside, .speed = {}};
+    m_heading = {.value = her.Euler(), .speed = {}};
     m_size = {};
     m_robot->Owner().SetActive(true);
 }
@@ -62,8 +65,9 @@ void Mascot::PointAt(const Vector3& position) {
     // How long the robot points, in seconds. That's a little longer than the assistant's own gesture.
     constexpr double Seconds = 5;
     m_target = position;
-    m_pointsUntil = m_nextUntil = engine::Now() + Seconds;
-    m_next = &nollo_jiqiren_controller::Zhishifangxiang;
+    m_pointsUntil = engine::Now() + Seconds;
+    m_nextGestureUntil = m_pointsUntil;
+    m_nextGesture = &nollo_jiqiren_controller::Zhishifangxiang;
 }
 
 void Mascot::OnFrame() {
@@ -75,18 +79,25 @@ void Mascot::OnFrame() {
 
 /// Finds the nearest visitor, and greets them if they have just arrived or returned.
 void Mascot::LookAround() {
-    // In seconds. `GreetingTimeout`: how long a greeting may wait for the end of the current gesture.
+    // In seconds. `Interval`: time between two searches for visitors. `GreetingTimeout`: how long a greeting
+    // may wait for the end of the current gesture.
     constexpr double Interval = 0.25, GreetingTimeout = 4;
-    if (engine::Now() - m_looked < Interval) return;
-    m_looked = engine::Now();
-    std::erase_if(
-        m_known, [this](const auto& person) { return !person || HorizontalDistance(*this, *person) > Away; });
+    if (engine::Now() - m_lastSearch < Interval) return;
+    m_lastSearch = engine::Now();
+
+    const auto hasLeft = [this](const Person& person) {
+        return !person || HorizontalDistance(*this, *person) > Away;
+    };
+    std::erase_if(m_greeted, hasLeft);
     FindNearestVisitor();
-    if (!m_nearest || engine::Now() < m_pointsUntil || std::ranges::find(m_known, m_nearest) != m_known.end())
-        return;
-    m_known.push_back(m_nearest);
-    m_next = &nollo_jiqiren_controller::Dazhaohu;
-    m_nextUntil = engine::Now() + GreetingTimeout;
+
+    const bool isPointing = engine::Now() < m_pointsUntil;
+    if (!m_nearest || isPointing) return;
+    const bool isGreeted = std::ranges::find(m_greeted, m_nearest) != m_greeted.end();
+    if (isGreeted) return;
+    m_greeted.push_back(m_nearest);
+    m_nextGesture = &nollo_jiqiren_controller::Dazhaohu;
+    m_nextGestureUntil = engine::Now() + GreetingTimeout;
 }
 
 void Mascot::FindNearestVisitor() {
@@ -94,49 +105,68 @@ void Mascot::FindNearestVisitor() {
     const auto& me = GlobalData::Instance().Me;
     m_nearest = me ? me->Avatar : nullptr;
     if (m_nearest && HorizontalDistance(*this, *m_nearest) < Near) return;
+
     m_nearest = nullptr;
     float nearest = Near;
     for (NetworkAvatar* person : engine::Scenes::Get().FindAll<NetworkAvatar>()) {
-        const float apart = HorizontalDistance(*this, *person);
-        if (apart >= nearest) continue;
-        nearest = apart;
+        const float distance = HorizontalDistance(*this, *person);
+        if (distance >= nearest) continue;
+        nearest = distance;
         m_nearest = person;
     }
 }
 
 void Mascot::Move() {
-    constexpr float Calm = 3.5f, Lively = 7, LongestStep = 0.05f, Ahead = 0.25f;
-    /// Seconds after the assistant's last report until she counts as gone.
+    // `Calm` and `Lively`: paces for MoveTowards(). `LongestStep`: seconds by which the robot moves at most
+    // in a frame. `PointingDistance`: metres by which it flies ahead while it points.
+    constexpr float Calm = 3.5f, Lively = 7, LongestStep = 0.05f, PointingDistance = 0.25f;
+    // Seconds after the assistant's last report until she counts as gone.
     constexpr double AssistantTimeout = 3;
     const float seconds = std::min(engine::FrameTime(), LongestStep);
-    const bool stays = m_assistant && engine::Now() - m_assistantSeen < AssistantTimeout,
-               points = engine::Now() < m_pointsUntil;
+    const bool isAssistantHere = m_assistant && engine::Now() - m_assistantSeen < AssistantTimeout;
+    const bool isPointing = engine::Now() < m_pointsUntil;
 
-    Vector3 way = points      ? m_target - m_place.value
-                  : m_nearest ? m_nearest->Transform().Position() - m_place.value
-                  : stays     ? m_assistant->Transform().Forward()
-                              : Vector3{};
-    way.y = 0;
-    if (way.Length() > 0.1f) {
-        const float turn = std::atan2(way.x, way.z) * engine::RadiansToDegrees - m_heading.value.y;
-        m_heading.MoveTowards({0, m_heading.value.y + std::remainder(turn, 360.0f), 0}, Calm, seconds);
+    // Turn, the shorter way round.
+    Vector3 direction = DirectionToFace(isAssistantHere, isPointing);
+    direction.y = 0;
+    if (direction.Length() > 0.1f) {
+        const float goalAngle = std::atan2(direction.x, direction.z) * engine::RadiansToDegrees;
+        const float turn = std::remainder(goalAngle - m_heading.value.y, 360.0f);
+        m_heading.MoveTowards({0, m_heading.value.y + turn, 0}, Calm, seconds);
     }
-    const Vector3 home = stays ? m_assistant->Transform().Position() + m_beside : m_place.value;
-    m_place.MoveTowards(points ? home + way.Normalised() * Ahead : home, Calm, seconds);
-    m_size.MoveTowards(stays ? Vector3::One() : Vector3{}, Lively, seconds);
+
+    // Stay beside the assistant. If she is gone, stay in place and shrink.
+    Vector3 goalPosition = isAssistantHere ? m_assistant->Transform().Position() + m_beside : m_place.value;
+    if (isPointing) goalPosition = goalPosition + direction.Normalised() * PointingDistance;
+    m_place.MoveTowards(goalPosition, Calm, seconds);
+    m_size.MoveTowards(isAssistantHere ? Vector3::One() : Vector3{}, Lively, seconds);
 
     // Gestures also turn the robot. Subtract that rotation, so that the robot ends up facing `m_heading`.
-    const float own = m_robot->Transform().LocalRotation().EulerAngles().y;
+    const float gestureRotation = m_robot->Transform().LocalRotation().EulerAngles().y;
     Transform().SetPosition(m_place.value);
-    Transform().SetEuler({0, m_heading.value.y - own, 0});
+    Transform().SetEuler({0, m_heading.value.y - gestureRotation, 0});
     Transform().SetLocalScale(Vector3::One() * std::max(m_size.value.x, 0.01f));
-    if (!stays && m_size.value.x < 0.02f) m_robot->Owner().SetActive(false);
+
+    const bool hasVanished = !isAssistantHere && m_size.value.x < 0.02f;
+    if (hasVanished) m_robot->Owner().SetActive(false);
+}
+
+/// Returns the direction in which the robot should look. Returns a zero vector if it doesn't matter.
+Vector3 Mascot::DirectionToFace(bool isAssistantHere, bool isPointing) const {
+    if (isPointing) return m_target - m_place.value;
+    if (m_nearest) return m_nearest->Transform().Position() - m_place.value;
+    if (isAssistantHere) return m_assistant->Transform().Forward();
+    return {};
 }
 
 void Mascot::PlayNextGesture() {
-    if (!m_next || m_robot->isWaitAnimator) return;
-    const Gesture gesture = std::exchange(m_next, nullptr);
-    if (engine::Now() < m_nextUntil) (m_robot.Get()->*gesture)();
+    if (!m_nextGesture) return;
+    const bool isPlayingGesture = m_robot->isWaitAnimator;
+    if (isPlayingGesture) return;
+
+    const Gesture gesture = std::exchange(m_nextGesture, nullptr);
+    const bool isInTime = engine::Now() < m_nextGestureUntil;
+    if (isInTime) (m_robot.Get()->*gesture)();
 }
 
 }  // namespace Market

@@ -30,6 +30,7 @@ private:
     void LookAround();
     void FindNearestVisitor();
     void Move();
+    engine::Vector3 DirectionToFace(bool isAssistantHere, bool isPointing) const;
     void PlayNextGesture();
 
     engine::Ref<nollo_jiqiren_controller> m_robot;
@@ -37,17 +38,20 @@ private:
     /// Offset from the assistant to the robot. It's set when the robot appears, and doesn't change when she
     /// turns.
     engine::Vector3 m_beside;
-    /// Times in seconds. `m_assistantSeen`: when the assistant last reported that she is here. `m_looked`:
-    /// when the robot last looked for visitors. `m_pointsUntil`: when the robot stops pointing.
-    double m_assistantSeen = -1e9, m_looked = 0, m_pointsUntil = 0;
+    /// Times in seconds. `m_assistantSeen`: when the assistant last reported that she is here.
+    /// `m_lastSearch`: when the robot last looked for visitors. `m_pointsUntil`: when the robot stops
+    /// pointing.
+    double m_assistantSeen = -1e9, m_lastSearch = 0, m_pointsUntil = 0;
+    /// The position at which the robot points.
     engine::Vector3 m_target;
+    /// The visitor at whom the robot looks. Null if nobody is near.
     Person m_nearest;
     /// Visitors who have been greeted and are still near.
-    std::vector<Person> m_known;
-    /// `m_next`: the gesture to play once the current one has ended, or null. `m_nextUntil`: time in seconds
-    /// after which `m_next` is dropped.
-    Gesture m_next = nullptr;
-    double m_nextUntil = 0;
+    std::vector<Person> m_greeted;
+    /// `m_nextGesture`: the gesture to play once the current one has ended, or null. `m_nextGestureUntil`:
+    /// time in seconds after which `m_nextGesture` is dropped.
+    Gesture m_nextGesture = nullptr;
+    double m_nextGestureUntil = 0;
     /// Position, rotation and scale of the robot. The rotation is in degrees, and only its y is used.
     SmoothedValue m_place, m_heading, m_size;
 };

@@ -71,7 +71,8 @@ private:
     void Animate() override;
     void Show() override { SetBoardText(title); }
 
-    double m_next = 0;
+    /// Time in seconds at which the lamps get their next colour.
+    double m_nextChange = 0;
 };
 
 }  // namespace Market

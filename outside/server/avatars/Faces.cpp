@@ -34,13 +34,15 @@ Faces::Faces(const std::filesystem::path& content) {
 Json Faces::RandomFace(const std::string& seed) const {
     Json face = {
         {"m_id", 1}, {"m_type", "face"}, {"m_name", Json::array()}, {"m_faceNodeDatas", Json::array()}};
-    const std::string digits = Md5(seed);
-    std::seed_seq numbers(digits.begin(), digits.end());
-    std::mt19937 random(numbers);
+    const std::string hash = Md5(seed);
+    std::seed_seq sequence(hash.begin(), hash.end());
+    std::mt19937 random(sequence);
+
     for (const looks::Control& control : m_controls) {
         // Prefer values far from the middle. Near the middle, all faces would look alike.
-        const double way = looks::Chance::FarFromZero(double(random()) / double(random.max()));
-        Apply(face, control, (1 + way) / 2);
+        const double fromMiddle = looks::Chance::FarFromZero(double(random()) / double(random.max()));
+        const double share = (1 + fromMiddle) / 2;  // from -1..1 to 0..1
+        Apply(face, control, share);
     }
     return face;
 }
@@ -52,16 +54,22 @@ void Faces::SetControl(Json& face, const std::string& name, double share) const 
 }
 
 void Faces::Apply(Json& face, const looks::Control& control, double share) {
-    Json &names = face.at("m_name"), &points = face.at("m_faceNodeDatas");
-    const size_t place = size_t(std::find(names.begin(), names.end(), control.bone) - names.begin());
-    if (place == names.size()) {
-        const Json none = {{"x", 0}, {"y", 0}, {"z", 0}};
-        names.push_back(control.bone);
-        points.push_back({none, none, none});
+    // Both arrays have an element for each bone, in the same order.
+    Json &bones = face.at("m_name"), &changes = face.at("m_faceNodeDatas");
+    const size_t index = size_t(std::find(bones.begin(), bones.end(), control.bone) - bones.begin());
+    const bool isNewBone = index == bones.size();
+    if (isNewBone) {
+        const Json unchanged = {{"x", 0}, {"y", 0}, {"z", 0}};
+        bones.push_back(control.bone);
+        changes.push_back({unchanged, unchanged, unchanged});
     }
-    Json& values = points.at(place).at(control.kind);
-    for (const auto& [axis, least, most] : control.limits)
-        values[Axes[axis]] = std::round((least + (most - least) * share) * 1e5) / 1e5;
+
+    // A bone's element contains its position, rotation and scale, in the order of `control.kind`.
+    Json& values = changes.at(index).at(control.kind);
+    for (const auto& [axis, least, most] : control.limits) {
+        const double value = least + (most - least) * share;
+        values[Axes[axis]] = std::round(value * 1e5) / 1e5;  // five decimal places
+    }
 }
 
 }  // namespace outside::avatars

@@ -9,37 +9,47 @@ namespace outside::avatars {
 
 namespace {
 
-/// The parts of an avatar, such as hair or hat. `type`: type of the items for this part. `needed`: whether
-/// every avatar must have an item there.
-constexpr struct {
+/// A part of an avatar where it can wear an item, such as hair or hat.
+struct Part {
+    /// Type of the items for this part.
     int type;
     const char* name;
-    bool needed;
-} Parts[] = {{30, "hair", true},   {102, "top", true},  {104, "bottom", true},    {106, "shoes", true},
-             {103, "coat", false}, {101, "hat", false}, {2003, "glasses", false}, {2008, "bag", false}};
+    /// Whether every avatar must have an item there.
+    bool isNeeded;
+};
+constexpr Part Parts[] = {{30, "hair", true},       {102, "top", true},   {104, "bottom", true},
+                          {106, "shoes", true},     {103, "coat", false}, {101, "hat", false},
+                          {2003, "glasses", false}, {2008, "bag", false}};
 
-std::string PartOf(int type) {
-    for (const auto& part : Parts) {
-        if (part.type == type) return part.name;
+/// Returns the part for items of this type, or null if avatars don't wear such items.
+const Part* FindPart(int type) {
+    for (const Part& part : Parts) {
+        if (part.type == type) return &part;
     }
-    return "";
+    return nullptr;
 }
 
-bool HasAny(const std::string& text, std::initializer_list<const char*> stops) {
-    return std::any_of(stops.begin(), stops.end(),
-                       [&](const char* stop) { return text.find(stop) != text.npos; });
+/// Returns the name of the part for items of this type, or an empty string.
+std::string PartName(int type) {
+    const Part* part = FindPart(type);
+    return part ? part->name : "";
+}
+
+bool ContainsAny(const std::string& text, std::initializer_list<const char*> separators) {
+    return std::any_of(separators.begin(), separators.end(),
+                       [&](const char* separator) { return text.find(separator) != text.npos; });
 }
 
 /// Returns whether two words are in the same clause. `between` is the text between them. Within a clause, a
 /// wish can refer to several words: in "不要帽子和眼镜" ("no hat and no glasses"), "不要" ("don't want")
 /// refers to both nouns.
 bool AreInOneClause(const std::string& between) {
-    return !HasAny(between, {"，", "。", "；", "！", "？", ",", ".", ";", "!", "?"});
+    return !ContainsAny(between, {"，", "。", "；", "！", "？", ",", ".", ";", "!", "?"});
 }
 
 /// Returns whether a colour belongs to the word after it, given the text between them.
 bool AreClose(const std::string& between) {
-    return AreInOneClause(between) && !HasAny(between, {"、", " ", "和"});
+    return AreInOneClause(between) && !ContainsAny(between, {"、", " ", "和"});
 }
 
 }  // namespace
@@ -50,100 +60,143 @@ TextToAvatar::TextToAvatar(const ServerOptions& options, const Faces& faces)
 std::vector<TextToAvatar::Word> TextToAvatar::FindWords(const std::string& sentence) {
     const Json& known = m_words.Read();
     std::vector<Word> found;
-    for (size_t from = 0; from < sentence.size();) {
+    size_t position = 0;
+    while (position < sentence.size()) {
+        // Several known words may begin here, such as "头发" ("hair") and "头发短" ("short hair"). Take the
+        // longest one.
         Word longest;
         for (const auto& [kind, words] : known.items()) {
             for (const auto& [text, meaning] : words.items()) {
-                if (text.size() > longest.text.size() && sentence.compare(from, text.size(), text) == 0)
-                    longest = {text, kind, meaning, from, from + text.size()};
+                if (text.size() > longest.text.size() && sentence.compare(position, text.size(), text) == 0)
+                    longest = {text, kind, meaning, position, position + text.size()};
             }
         }
-        from = std::max(longest.to, from + 1);
-        if (!longest.text.empty()) found.push_back(std::move(longest));
+
+        const bool hasWord = !longest.text.empty();
+        if (hasWord) {
+            position = longest.to;
+            found.push_back(std::move(longest));
+        } else {
+            ++position;
+        }
     }
     return found;
 }
 
 std::vector<TextToAvatar::Word> TextToAvatar::ResolveNegations(const std::string& sentence) {
     const std::vector<Word> words = FindWords(sentence);
-    const auto goesOnAt = [&](size_t i) {
+    // Returns whether there is a word `i` that is in the same clause as the word before it.
+    const auto continuesClause = [&](size_t i) {
         return i > 0 && i < words.size() &&
                AreInOneClause(sentence.substr(words[i - 1].to, words[i].from - words[i - 1].to));
     };
+
     std::vector<Word> found;
+    // The clause's last wish. It refers to the words after it.
     enum { None, Wanted, Unwanted } wish = None;
-    // Index in `found` of the clause's first word. If a wish ends the clause, it refers to all words from
-    // this one on, as in "把眼镜摘掉" ("take the glasses off").
-    size_t first = 0;
+    // Index in `found` of the clause's first word.
+    size_t clauseBegin = 0;
     for (size_t i = 0; i < words.size(); ++i) {
-        if (!goesOnAt(i)) {
+        if (!continuesClause(i)) {
             wish = None;
-            first = found.size();
+            clauseBegin = found.size();
         }
-        if (words[i].kind != "wishes") {
+
+        const bool isWish = words[i].kind == "wishes";
+        if (!isWish) {
             found.push_back(words[i]);
             found.back().isUnwanted = wish == Unwanted;
-        } else if (words[i].meaning == true) {
-            wish = Wanted;
-        } else if (wish != None || first == found.size() ||
-                   (goesOnAt(i + 1) && words[i + 1].kind != "wishes")) {
-            wish = Unwanted;
-        } else {
-            for (; first < found.size(); ++first) found[first].isUnwanted = found[first].kind != "genders";
+            continue;
         }
+
+        const bool isPositive = words[i].meaning == true;
+        if (isPositive) {
+            wish = Wanted;
+            continue;
+        }
+
+        // Usually, a negative wish refers to the words after it, as in "不要帽子" ("no hat").
+        const bool isFirstInClause = clauseBegin == found.size();
+        const bool isBeforeWord = continuesClause(i + 1) && words[i + 1].kind != "wishes";
+        if (wish != None || isFirstInClause || isBeforeWord) {
+            wish = Unwanted;
+            continue;
+        }
+
+        // At the end of a clause, a negative wish refers to all words before it, as in "把眼镜摘掉" ("take
+        // the glasses off"). Genders are never unwanted here: they only say who the person is.
+        for (; clauseBegin < found.size(); ++clauseBegin)
+            found[clauseBegin].isUnwanted = found[clauseBegin].kind != "genders";
     }
     return found;
 }
 
-std::string TextToAvatar::Wear(Person& person, const Json& fitting) const {
-    const Garment* first = nullptr;
-    for (const Json& id : fitting) {
+std::string TextToAvatar::Wear(Person& person, const Json& itemIds) const {
+    const Garment* firstAvailable = nullptr;
+    for (const Json& id : itemIds) {
         const auto item = std::find_if(m_clothes.begin(), m_clothes.end(),
                                        [&](const Garment& one) { return one.id == id; });
-        if (item == m_clothes.end() || item->Model(person.gender).empty()) continue;
-        if (!first) first = &*item;
-        const std::string name = PartOf(item->type);
-        if (person.parts.contains(name) && person.parts[name].at("asset_id") == item->id) return name;
+        const bool isAvailable = item != m_clothes.end() && !item->Model(person.gender).empty();
+        if (!isAvailable) continue;
+        if (!firstAvailable) firstAvailable = &*item;
+
+        const std::string part = PartName(item->type);
+        // If the person already wears one of the items, keep it.
+        const bool isWorn = person.parts.contains(part) && person.parts[part].at("asset_id") == item->id;
+        if (isWorn) return part;
     }
-    const std::string part = first ? PartOf(first->type) : "";
-    if (!part.empty())
-        person.parts[part] = {{"asset_id", first->id}, {"name", first->Model(person.gender)}, {"Stamp", 0}};
+    if (!firstAvailable) return "";
+
+    const std::string part = PartName(firstAvailable->type);
+    if (!part.empty()) {
+        person.parts[part] = {
+            {"asset_id", firstAvailable->id}, {"name", firstAvailable->Model(person.gender)}, {"Stamp", 0}};
+    }
     return part;
 }
 
 bool TextToAvatar::TakeOff(Person& person, const Json& things) const {
+    // All these items are for the same part, so the first one that is found tells the part.
     for (const Garment& item : m_clothes) {
-        const auto part = std::find_if(std::begin(Parts), std::end(Parts),
-                                       [&](const auto& one) { return one.type == item.type; });
-        if (part == std::end(Parts) || std::find(things.begin(), things.end(), item.id) == things.end())
-            continue;
-        if (!part->needed) person.parts.erase(part->name);
-        return !part->needed;
+        const Part* part = FindPart(item.type);
+        const bool isListed = std::find(things.begin(), things.end(), item.id) != things.end();
+        if (!part || !isListed) continue;
+        if (part->isNeeded) return false;
+
+        person.parts.erase(part->name);
+        return true;
     }
     return false;
 }
 
 void TextToAvatar::FitClothesToGender(Person& person) const {
-    std::vector<std::string> worn;
-    for (const auto& [name, part] : person.parts.items()) worn.push_back(name);
-    for (const std::string& name : worn) {
+    // List the names first, because the loop below changes `person.parts`.
+    std::vector<std::string> names;
+    for (const auto& [name, part] : person.parts.items()) names.push_back(name);
+
+    for (const std::string& name : names) {
         Json& part = person.parts[name];
         const auto item = std::find_if(m_clothes.begin(), m_clothes.end(),
                                        [&](const Garment& one) { return one.id == part.at("asset_id"); });
         if (item == m_clothes.end()) continue;
-        if (!item->Model(person.gender).empty()) {
-            part["name"] = item->Model(person.gender);
+
+        const std::string& model = item->Model(person.gender);
+        if (!model.empty()) {
+            part["name"] = model;
             continue;
         }
-        Json others = Json::array();
+
+        // The item doesn't exist for this gender. Replace it by another one of the same type and colour.
+        Json replacements = Json::array();
         for (const Garment& other : m_clothes) {
-            if (other.type == item->type) others.push_back(other.id);
+            if (other.type == item->type) replacements.push_back(other.id);
         }
         const Json colour = part.at("Stamp");
-        if (Wear(person, others).empty())
-            person.parts.erase(name);
-        else
+        const bool isReplaced = !Wear(person, replacements).empty();
+        if (isReplaced)
             person.parts[name]["Stamp"] = colour;
+        else
+            person.parts.erase(name);
     }
 }
 
@@ -153,26 +206,35 @@ TextToAvatar::Person TextToAvatar::RandomPerson(const std::string& user, const s
     for (const Word& word : ResolveNegations(sentence)) {
         if (word.kind == "genders" && !word.isUnwanted) person.gender = word.meaning;
     }
-    for (const auto& part : Parts) {
-        std::vector<int> choice;
+
+    // Choose a random item for each part that needs one.
+    for (const Part& part : Parts) {
+        if (!part.isNeeded) continue;
+        std::vector<int> available;
         for (const Garment& item : m_clothes) {
-            if (item.type == part.type && !item.Model(person.gender).empty()) choice.push_back(item.id);
+            if (item.type == part.type && !item.Model(person.gender).empty()) available.push_back(item.id);
         }
-        if (!part.needed || choice.empty()) continue;
-        const size_t number = std::stoul(Md5(part.name + seed).substr(0, 8), nullptr, 16);
-        Wear(person, Json::array({choice[number % choice.size()]}));
+        if (available.empty()) continue;
+
+        const size_t random = std::stoul(Md5(part.name + seed).substr(0, 8), nullptr, 16);
+        const int item = available[random % available.size()];
+        Wear(person, Json::array({item}));
     }
     return person;
 }
 
-std::vector<std::string> TextToAvatar::ApplySentence(Person& person, const std::string& sentence) {
-    const std::vector<Word> words = ResolveNegations(sentence);
-    // Change the gender first, because it decides which clothes are available.
+void TextToAvatar::ApplyGender(Person& person, const std::vector<Word>& words) const {
     for (const Word& word : words) {
         if (word.kind != "genders" || word.isUnwanted || word.meaning == person.gender) continue;
         person.gender = word.meaning;
         FitClothesToGender(person);
     }
+}
+
+std::vector<std::string> TextToAvatar::ApplySentence(Person& person, const std::string& sentence) {
+    const std::vector<Word> words = ResolveNegations(sentence);
+    // Change the gender first, because it decides which clothes are available.
+    ApplyGender(person, words);
 
     // A colour belongs to the garment right after it, as in "红毛衣" ("a red pullover"). If there is none, it
     // belongs to the garment before it, as in "毛衣换成红色" ("make the pullover red").
@@ -181,36 +243,40 @@ std::vector<std::string> TextToAvatar::ApplySentence(Person& person, const std::
                AreClose(sentence.substr(words[i].to, words[i + 1].from - words[i].to));
     };
     std::vector<std::string> understood;
-    std::string part;
-    const auto paint = [&](const Word& colour) {
-        if (part.empty()) return;
-        person.parts[part]["Stamp"] = std::stoi(colour.meaning.get<std::string>(), nullptr, 16);
+    // Part of the garment that was named last, such as "top". Empty if there is nothing to paint.
+    std::string lastPart;
+    const auto paintLastPart = [&](const Word& colour) {
+        if (lastPart.empty()) return;
+        person.parts[lastPart]["Stamp"] = std::stoi(colour.meaning.get<std::string>(), nullptr, 16);
         understood.push_back(colour.text);
     };
+
     for (size_t i = 0; i < words.size(); ++i) {
         const Word& word = words[i];
+        const bool isGarment = word.kind == "clothes";
         if (word.isUnwanted) {
             // Take off unwanted clothes. Ignore unwanted hair, faces and colours: the sentence doesn't say
             // what to use instead.
-            if (word.kind == "clothes" && TakeOff(person, word.meaning))
-                understood.push_back("去掉" + word.text);
-            if (word.kind == "clothes") part.clear();
-            continue;
-        }
-        if (word.kind == "colours") {
-            if (!belongsToNext(i)) paint(word);
-            continue;
-        }
-        if (word.kind == "clothes") {
-            part = Wear(person, word.meaning);
-            if (i > 0 && belongsToNext(i - 1)) paint(words[i - 1]);
-            if (part.empty()) continue;
-        }
-        if (word.kind == "faces") {
+            if (!isGarment) continue;
+            const bool isTakenOff = TakeOff(person, word.meaning);
+            if (isTakenOff) understood.push_back("去掉" + word.text);  // "take off ..."
+            lastPart.clear();
+        } else if (isGarment) {
+            lastPart = Wear(person, word.meaning);
+            const bool hasColourBefore = i > 0 && belongsToNext(i - 1);
+            if (hasColourBefore) paintLastPart(words[i - 1]);
+            if (!lastPart.empty()) understood.push_back(word.text);
+        } else if (word.kind == "colours") {
+            // If the colour belongs to the next garment, it is used there.
+            if (!belongsToNext(i)) paintLastPart(word);
+        } else if (word.kind == "faces") {
             for (const auto& [control, share] : word.meaning.items())
                 m_faces.SetControl(person.face, control, share);
+            understood.push_back(word.text);
+        } else {
+            // The gender is set already.
+            understood.push_back(word.text);
         }
-        understood.push_back(word.text);
     }
     return understood;
 }

@@ -18,6 +18,27 @@ using com::telvo::vask::proto::lib::TaskResponse;
 using com::telvo::vask::proto::lib::VaskRpcService;
 using Reactor = grpc::ServerBidiReactor<grpc::ByteBuffer, grpc::ByteBuffer>;
 
+namespace {
+
+std::string ReadBytes(const grpc::ByteBuffer& buffer) {
+    std::string bytes;
+    std::vector<grpc::Slice> slices;
+    if (buffer.Dump(&slices).ok()) {
+        for (const grpc::Slice& slice : slices)
+            bytes.append(reinterpret_cast<const char*>(slice.begin()), slice.size());
+    }
+    return bytes;
+}
+
+/// Returns a value that the client has sent with its call, or an empty string.
+std::string ReadMetadata(const grpc::CallbackServerContext& context, const char* name) {
+    const auto found = context.client_metadata().find(name);
+    if (found == context.client_metadata().end()) return "";
+    return std::string(found->second.data(), found->second.size());
+}
+
+}  // namespace
+
 /// Accepts clients and keeps their streams. gRPC calls this class on its own threads, so `mutex` protects
 /// `requests`, `m_streams` and `m_pushed`.
 class CloudControl::Service : public VaskRpcService::WithRawCallbackMethod_Connect<VaskRpcService::Service> {
@@ -39,13 +60,15 @@ private:
     bool Listen(uint16_t wanted, bool secure);
 
     LocalServer& m_server;
+    /// The clients that have sent a request. They get what is pushed.
     std::set<Stream*> m_streams;
+    /// All messages so far, for clients that connect later.
     std::vector<std::string> m_pushed;
     std::unique_ptr<grpc::Server> m_listener;
 };
 
 /// The stream to one client. It sends one message at a time. After End(), it sends what is still queued, and
-/// then ends.
+/// then ends. It deletes itself when gRPC doesn't need it any more.
 class CloudControl::Service::Stream : public Reactor {
 public:
     Stream(Service& service, bool admitted)
@@ -73,37 +96,44 @@ public:
     }
 
 private:
+    /// Sends the next message of the queue. If there is none and End() was called, ends the stream.
     void SendNext() {
-        bool sends = false;
+        bool hasMessage = false;
         {
             std::lock_guard lock(m_mutex);
-            if (m_busy || (m_queue.empty() && !m_end)) return;
+            // After the message that is being sent, OnWriteDone() calls this function again.
+            if (m_busy) return;
+            hasMessage = !m_queue.empty();
+            if (!hasMessage && !m_end) return;
+
             m_busy = true;
-            sends = !m_queue.empty();
-            if (sends) {
+            if (hasMessage) {
                 m_sending = std::move(m_queue.front());
                 m_queue.pop_front();
             }
         }
-        if (sends)
+        if (hasMessage)
             StartWrite(&m_sending);
         else
             Finish(*m_end);
     }
 
     void OnReadDone(bool ok) override {
-        if (!ok) return End(grpc::Status::OK);
-        std::string request;
-        std::vector<grpc::Slice> slices;
-        if (m_received.Dump(&slices).ok()) {
-            for (const grpc::Slice& slice : slices)
-                request.append(reinterpret_cast<const char*>(slice.begin()), slice.size());
+        const bool hasClientFinished = !ok;
+        if (hasClientFinished) {
+            End(grpc::Status::OK);
+            return;
         }
+
+        const std::string request = ReadBytes(m_received);
         {
             std::lock_guard lock(m_service.mutex);
             if (m_service.requests.size() < m_service.m_server.Options().rememberedRequests)
                 m_service.requests.push_back(request);
-            if (m_service.m_streams.insert(this).second) {
+
+            // With its first request, the client gets everything that was pushed before.
+            const bool isFirstRequest = m_service.m_streams.insert(this).second;
+            if (isFirstRequest) {
                 for (const std::string& message : m_service.m_pushed) Send(message);
             }
         }
@@ -113,6 +143,7 @@ private:
         {
             std::lock_guard lock(m_mutex);
             m_busy = false;
+            // After an error, the client can't get the other messages either.
             if (!ok) m_queue.clear();
         }
         SendNext();
@@ -120,6 +151,7 @@ private:
     void OnCancel() override {
         {
             std::lock_guard lock(m_mutex);
+            // With an empty queue, End() takes effect without sending anything else.
             m_queue.clear();
         }
         End(grpc::Status::CANCELLED);
@@ -133,27 +165,35 @@ private:
     }
 
     Service& m_service;
+    /// Makes the server count this stream as an open connection.
     std::shared_ptr<void> m_counted;
     grpc::ByteBuffer m_received, m_sending;
+    /// Protects the members below.
     std::mutex m_mutex;
     std::deque<grpc::ByteBuffer> m_queue;
+    /// The status with which the stream ends, once End() was called.
     std::optional<grpc::Status> m_end;
+    /// Whether `m_sending` is being sent, or the stream is ending.
     bool m_busy = false;
 };
 
 CloudControl::Service::Service(LocalServer& server, uint16_t wanted, bool secure) : m_server(server) {
-    if (!Listen(wanted, secure) && !Listen(0, secure))
-        throw std::runtime_error("cloud control can't listen on any port");
+    constexpr uint16_t AnyPort = 0;
+    bool isListening = Listen(wanted, secure);
+    if (!isListening) isListening = Listen(AnyPort, secure);
+    if (!isListening) throw std::runtime_error("cloud control can't listen on any port");
 }
 
 bool CloudControl::Service::Listen(uint16_t wanted, bool secure) {
     std::shared_ptr<grpc::ServerCredentials> credentials = grpc::InsecureServerCredentials();
     if (secure) {
-        const std::string certificate = IssueCertificate(m_server.Options().authority, {"localhost"});
+        // This text contains both the private key and the certificate, and gRPC finds in it what it needs.
+        const std::string keyAndCertificate = IssueCertificate(m_server.Options().authority, {"localhost"});
         grpc::SslServerCredentialsOptions options;
-        options.pem_key_cert_pairs.push_back({certificate, certificate});
+        options.pem_key_cert_pairs.push_back({keyAndCertificate, keyAndCertificate});
         credentials = grpc::SslServerCredentials(options);
     }
+
     grpc::ServerBuilder builder;
     // Don't share the port. Otherwise, two servers could listen on it, and each would get some of the calls.
     builder.AddChannelArgument(GRPC_ARG_ALLOW_REUSEPORT, 0);
@@ -164,14 +204,10 @@ bool CloudControl::Service::Listen(uint16_t wanted, bool secure) {
 }
 
 Reactor* CloudControl::Service::Connect(grpc::CallbackServerContext* context) {
-    const auto value = [context](const char* name) {
-        const auto found = context->client_metadata().find(name);
-        return found == context->client_metadata().end()
-                   ? ""
-                   : std::string(found->second.data(), found->second.size());
-    };
-    return new Stream(*this, IsValidSignature(value("token"), "POST\n/connect\n\nhost:" + value("domain"),
-                                              m_server.Options()));
+    const std::string token = ReadMetadata(*context, "token");
+    const std::string signedText = "POST\n/connect\n\nhost:" + ReadMetadata(*context, "domain");
+    const bool isAdmitted = IsValidSignature(token, signedText, m_server.Options());
+    return new Stream(*this, isAdmitted);  // it deletes itself in OnDone()
 }
 
 void CloudControl::Service::Push(const std::string& message) {

@@ -33,29 +33,46 @@ char Byte(float value) { return static_cast<char>(static_cast<int>(std::clamp(va
 }  // namespace
 
 const std::string& LightShow::Paint(double seconds, float loudness) {
+    // With the music, the light flares up at once. Then it fades slowly.
     m_flare = std::max(m_flare * 0.88f, std::min(loudness * 5, 1.0f));
-    const float strength = 0.35f + 0.75f * m_flare;
-    constexpr float Shape = static_cast<float>(Width) / Height;
+    PaintBackground();
+    AddBeams(seconds);
+    AddSparks(seconds);
+    ConvertToPicture();
+    return m_picture;
+}
 
+/// Replaces the last picture by the dark wall and the stage.
+void LightShow::PaintBackground() {
     for (int row = 0; row < Rows; ++row) {
         const float y = (static_cast<float>(row) + 0.5f) / Rows;
         const float dusk = y < Floor ? 0.10f * y : 0.05f;
         for (Light& light : m_lights[row]) light = {0.5f * dusk + 0.02f, 0.4f * dusk + 0.02f, dusk + 0.05f};
     }
+}
+
+void LightShow::AddBeams(double seconds) {
+    // Positions are fractions of the picture's height, so the right edge is at this x.
+    constexpr float AspectRatio = static_cast<float>(Width) / Height;
+    const float strength = 0.35f + 0.75f * m_flare;
+
     for (const Beam& beam : Beams) {
-        const float swing = beam.reach * static_cast<float>(std::sin(seconds * beam.pace + beam.phase));
-        const float across = std::cos(swing), along = std::sin(swing);
+        const float angle = beam.reach * static_cast<float>(std::sin(seconds * beam.pace + beam.phase));
+        const float cosine = std::cos(angle), sine = std::sin(angle);
         for (int row = 0; row < Rows; ++row) {
             const float y = (static_cast<float>(row) + 0.5f) / Rows;
+            const bool isAboveStage = y < Floor;
             // Above the stage, the beam is a cone of haze. On the stage, it is a pool of light.
             const float depth = std::min(y, Floor + 0.1f) + 0.06f;
-            const float middle = beam.place * Shape + depth * along / across;
-            const float width = y < Floor ? 0.02f + 0.10f * depth : 0.20f;
-            const float pool = (y - Floor - 0.1f) / 0.06f;
-            const float bright = strength * (y < Floor ? 0.75f - 0.45f * y : 1.1f * Falloff(pool));
+            // The beam's x in this row.
+            const float middle = beam.place * AspectRatio + depth * sine / cosine;
+            const float width = isAboveStage ? 0.02f + 0.10f * depth : 0.20f;
+            const float fromPoolMiddle = (y - Floor - 0.1f) / 0.06f;
+            const float brightness =
+                strength * (isAboveStage ? 0.75f - 0.45f * y : 1.1f * Falloff(fromPoolMiddle));
             for (int column = 0; column < Columns; ++column) {
                 const float x = (static_cast<float>(column) + 0.5f) / Rows;
-                const float glow = bright * Falloff((x - middle) / width);
+                const float glow = brightness * Falloff((x - middle) / width);
                 Light& light = m_lights[row][column];
                 light.red += beam.red * glow;
                 light.green += beam.green * glow;
@@ -63,31 +80,47 @@ const std::string& LightShow::Paint(double seconds, float loudness) {
             }
         }
     }
-    // Golden sparks rise from the floor.
+}
+
+/// Adds golden sparks that rise from the floor.
+void LightShow::AddSparks(double seconds) {
     for (int i = 0; i < Sparks; ++i) {
-        const double own = i * 0.618034,
-                     rise = std::fmod(seconds * (0.05 + 0.04 * std::fmod(own * 7, 1)) + own, 1);
+        // The fractional parts of this number's multiples give each spark a speed, place and size of its own.
+        const double seed = i * 0.618034;
+        // How far the spark has risen, from 0 to 1. Then it starts again.
+        const double speed = 0.05 + 0.04 * std::fmod(seed * 7, 1);
+        const double rise = std::fmod(seconds * speed + seed, 1);
         const double sway = 0.02 * std::sin(seconds * 0.9 + i);
-        const float x = static_cast<float>((std::fmod(own * 3, 1) + sway) * Columns);
+        const float x = static_cast<float>((std::fmod(seed * 3, 1) + sway) * Columns);
         const float y = static_cast<float>((Floor + 0.1 - rise * 0.9) * Rows);
         const float shine = 0.9f * static_cast<float>(std::sin(rise * 3.14159)) * (0.4f + m_flare);
-        const float size = 0.7f + 0.5f * static_cast<float>(std::fmod(own * 5, 1));
-        for (int row = std::max(static_cast<int>(y) - 3, 0); row < std::min(static_cast<int>(y) + 4, Rows);
-             ++row) {
-            for (int column = std::max(static_cast<int>(x) - 3, 0);
-                 column < std::min(static_cast<int>(x) + 4, Columns); ++column) {
-                const float aside = std::hypot(static_cast<float>(column) - x, static_cast<float>(row) - y);
-                const float part = shine * std::max(Falloff(aside / size) - 0.01f, 0.0f);
+        const float size = 0.7f + 0.5f * static_cast<float>(std::fmod(seed * 5, 1));
+
+        // Only the three blocks on each side get visible light from the spark.
+        const int left = std::max(static_cast<int>(x) - 3, 0);
+        const int right = std::min(static_cast<int>(x) + 4, Columns);
+        const int top = std::max(static_cast<int>(y) - 3, 0);
+        const int bottom = std::min(static_cast<int>(y) + 4, Rows);
+        for (int row = top; row < bottom; ++row) {
+            for (int column = left; column < right; ++column) {
+                const float distance =
+                    std::hypot(static_cast<float>(column) - x, static_cast<float>(row) - y);
+                const float glow = shine * std::max(Falloff(distance / size) - 0.01f, 0.0f);
                 Light& light = m_lights[row][column];
-                light.red += part;
-                light.green += 0.8f * part;
-                light.blue += 0.4f * part;
+                light.red += glow;
+                light.green += 0.8f * glow;
+                light.blue += 0.4f * glow;
             }
         }
     }
+}
 
+/// Converts `m_lights` to luma and chroma in `m_picture`.
+void LightShow::ConvertToPicture() {
     constexpr size_t Pixels = static_cast<size_t>(Width) * Height;
     m_picture.resize(Pixels + Pixels / 2);
+
+    // Write the chroma, which has one value of each kind for each block. It follows the luma in the picture.
     for (int row = 0; row < Rows; ++row) {
         for (int column = 0; column < Columns; ++column) {
             Light& light = m_lights[row][column];
@@ -98,11 +131,12 @@ const std::string& LightShow::Paint(double seconds, float loudness) {
             const size_t chroma = Pixels + static_cast<size_t>(row) * Width + 2 * static_cast<size_t>(column);
             m_picture[chroma] = Byte(128 + 0.564f * (light.blue - luma));
             m_picture[chroma + 1] = Byte(128 + 0.713f * (light.red - luma));
+            // The colours aren't needed any more. Keep the luma in `green` for the next loop.
             light.green = luma;
         }
     }
-    // Luma needs the full resolution, so interpolate it between the blocks in `m_lights`. Their `green`
-    // contains their luma now.
+
+    // Luma needs the full resolution, so interpolate it between the blocks in `m_lights`.
     for (int y = 0; y < Height; ++y) {
         const int row = std::min(y / 2, Rows - 2);
         const float down = static_cast<float>(y) / 2 - static_cast<float>(row);
@@ -117,7 +151,6 @@ const std::string& LightShow::Paint(double seconds, float loudness) {
                 Byte(top + (bottom - top) * down);
         }
     }
-    return m_picture;
 }
 
 }  // namespace outside::rooms

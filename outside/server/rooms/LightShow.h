@@ -16,6 +16,11 @@ public:
 private:
     static constexpr int Columns = Width / 2, Rows = Height / 2;
 
+    void PaintBackground();
+    void AddBeams(double seconds);
+    void AddSparks(double seconds);
+    void ConvertToPicture();
+
     struct Light {
         float red = 0, green = 0, blue = 0;
     };

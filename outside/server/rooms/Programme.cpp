@@ -12,17 +12,18 @@ constexpr auto IdlePause = std::chrono::milliseconds(200);
 /// Number of music packets for each picture of the show.
 constexpr uint64_t PacketsPerPicture = 2;
 
-std::string PackPicture(const std::string& planes) {
+/// Returns a message's content for a picture: width and height as 2 bytes each, and then the pixels.
+std::string PackPicture(const std::string& pixels) {
     std::string picture;
     for (const int side : {LightShow::Width, LightShow::Height}) {
         picture += static_cast<char>(side);
         picture += static_cast<char>(side >> 8);
     }
-    return picture + planes;
+    return picture + pixels;
 }
 
 /// Loads a sound from the content's folder rooms/. If that fails, logs it and returns silence.
-SoundLoop Open(const LocalServer& server, const std::string& name) {
+SoundLoop LoadSound(const LocalServer& server, const std::string& name) {
     try {
         return SoundLoop(server.Options().contentFolder / "rooms" / name);
     } catch (const std::exception& error) {
@@ -34,11 +35,12 @@ SoundLoop Open(const LocalServer& server, const std::string& name) {
 }  // namespace
 
 Programme::Programme(const LocalServer& server, Rooms& rooms)
-    : m_server(server), m_rooms(rooms), m_music(Open(server, "Show.wav")) {
-    Json sounds = Json::parse(ReadFile(server.Options().contentFolder / "rooms/sounds.json"), nullptr, false);
+    : m_server(server), m_rooms(rooms), m_music(LoadSound(server, "Show.wav")) {
+    const std::string list = ReadFile(server.Options().contentFolder / "rooms/sounds.json");
+    Json sounds = Json::parse(list, /*callback=*/nullptr, /*allow_exceptions=*/false);
     if (!sounds.is_array()) sounds = Json::array();
     for (Json& sound : sounds) {
-        m_sounds.push_back(Open(server, sound.value("file", "")));
+        m_sounds.push_back(LoadSound(server, sound.value("file", "")));
         sound["id"] = m_sounds.size();
     }
     m_rooms.SetJoinData(Kind::Background, {{"sounds", std::move(sounds)}});
@@ -46,26 +48,41 @@ Programme::Programme(const LocalServer& server, Rooms& rooms)
 }
 
 void Programme::SendDuePackets() {
-    const bool needed = m_rooms.IsOccupied(Kind::Background) || m_rooms.IsOccupied(Kind::Live);
+    const auto continueLater = [this] { SendDuePackets(); };
+    const bool hasListeners = m_rooms.IsOccupied(Kind::Background) || m_rooms.IsOccupied(Kind::Live);
     const auto now = Clock::now();
-    if (!needed) m_next = now;
+    if (!hasListeners) {
+        m_next = now;
+        m_server.After(IdlePause, continueLater);
+        return;
+    }
+
     // Skip packets that are long overdue.
     if (now - m_next > IdlePause) m_next = now;
-    for (; needed && m_next <= now; m_next += SoundLoop::PacketTime) SendNextPackets();
-    m_server.After(needed ? SoundLoop::PacketTime / 2 : IdlePause, [this] { SendDuePackets(); });
+    while (m_next <= now) {
+        SendNextPackets();
+        m_next += SoundLoop::PacketTime;
+    }
+    m_server.After(SoundLoop::PacketTime / 2, continueLater);
 }
 
 void Programme::SendNextPackets() {
     if (m_rooms.IsOccupied(Kind::Background)) {
-        for (size_t i = 0; i < m_sounds.size(); ++i)
-            m_rooms.SendToRooms(Kind::Background, Content::Sound, i + 1, m_sounds[i].NextPacket());
+        for (size_t i = 0; i < m_sounds.size(); ++i) {
+            const uint64_t sender = i + 1;
+            m_rooms.SendToRooms(Kind::Background, Content::Sound, sender, m_sounds[i].NextPacket());
+        }
     }
+
     if (!m_rooms.IsOccupied(Kind::Live)) return;
     m_rooms.SendToRooms(Kind::Live, Content::Sound, Performer, m_music.NextPacket());
-    if (++m_packets % PacketsPerPicture != 0) return;
-    const double seconds = std::chrono::duration<double>(m_packets * SoundLoop::PacketTime).count();
-    m_rooms.SendToRooms(Kind::Live, Content::Picture, Performer,
-                        PackPicture(m_show.Paint(seconds, m_music.Loudness())));
+    ++m_musicPackets;
+
+    const bool isPictureDue = m_musicPackets % PacketsPerPicture == 0;
+    if (!isPictureDue) return;
+    const double seconds = std::chrono::duration<double>(m_musicPackets * SoundLoop::PacketTime).count();
+    const std::string& pixels = m_show.Paint(seconds, m_music.Loudness());
+    m_rooms.SendToRooms(Kind::Live, Content::Picture, Performer, PackPicture(pixels));
 }
 
 }  // namespace outside::rooms

@@ -31,8 +31,10 @@ private:
     std::vector<SoundLoop> m_sounds;
     SoundLoop m_music;
     LightShow m_show;
+    /// Time at which the next packets are due.
     Clock::time_point m_next;
-    uint64_t m_packets = 0;
+    /// Number of music packets that were sent so far. The show's time is calculated from it.
+    uint64_t m_musicPackets = 0;
 };
 
 }  // namespace outside::rooms

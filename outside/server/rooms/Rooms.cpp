@@ -16,30 +16,43 @@ using Json = nlohmann::json;
 
 namespace {
 
+/// Number of tokens that a player can have for one room.
 constexpr size_t MostTokens = 12;
 constexpr auto EchoDelay = std::chrono::milliseconds(1200);
 /// While this many messages wait to be sent to a guest, further sounds and pictures for the guest are
 /// dropped.
-constexpr size_t LongestWait = 100;
+constexpr size_t MostQueuedMessages = 100;
+
+/// Returns whether guests can speak in rooms of this kind. In the others, only the server sends something.
+bool CanSpeakIn(Kind kind) { return kind == Kind::Near || kind == Kind::Call; }
 
 bool IsOpusPacket(const std::string& packet) {
     if (packet.empty() || packet.size() > SoundLoop::LongestPacket) return false;
-    opus_int16 sizes[48];
-    return opus_packet_parse(reinterpret_cast<const unsigned char*>(packet.data()),
-                             static_cast<opus_int32>(packet.size()), nullptr, nullptr, sizes, nullptr) > 0;
+
+    // A packet has at most 48 frames. Their sizes aren't needed, but the function requires the array.
+    opus_int16 frameSizes[48];
+    const int frameCount = opus_packet_parse(
+        reinterpret_cast<const unsigned char*>(packet.data()), static_cast<opus_int32>(packet.size()),
+        /*out_toc=*/nullptr, /*frames=*/nullptr, frameSizes, /*payload_offset=*/nullptr);
+    return frameCount > 0;
 }
 
 }  // namespace
 
-std::string Rooms::IssueToken(const std::string& room, Kind kind, uint64_t role) {
-    std::vector<std::string>& tokens =
-        m_rooms.try_emplace(room, Room{kind, {}, {}}).first->second.tokens[role];
+std::string Rooms::IssueToken(const std::string& name, Kind kind, uint64_t role) {
+    // The first token for a room also creates the room.
+    Room& room = m_rooms.try_emplace(name, Room{kind, {}, {}}).first->second;
+
+    // The player's latest tokens stay valid, because a client may ask for several before it receives
+    // the first.
+    std::vector<std::string>& tokens = room.tokens[role];
     if (tokens.size() == MostTokens) tokens.erase(tokens.begin());
     return tokens.emplace_back(RandomKey(16));
 }
 
 void Rooms::RemoveRole(uint64_t role) {
     for (auto& [name, room] : m_rooms) {
+        // Calls go on when a player leaves the space.
         if (room.kind == Kind::Call) continue;
         room.tokens.erase(role);
         if (const auto guest = room.guests.find(role); guest != room.guests.end()) {
@@ -57,18 +70,20 @@ void Rooms::Close(const std::string& name) {
 }
 
 void Rooms::EnableEcho(const std::string& room, uint64_t resident) {
-    if (const auto found = m_rooms.find(room); found != m_rooms.end()) found->second.echo = resident;
+    if (const auto found = m_rooms.find(room); found != m_rooms.end())
+        found->second.echoingResident = resident;
 }
 
 bool Rooms::SendMessage(uint64_t role, const std::string& message) const {
-    bool told = false;
+    bool isSent = false;
     for (const auto& [name, room] : m_rooms) {
+        if (!CanSpeakIn(room.kind)) continue;
         const auto guest = room.guests.find(role);
-        if (guest == room.guests.end() || (room.kind != Kind::Near && room.kind != Kind::Call)) continue;
+        if (guest == room.guests.end()) continue;
         guest->second.socket.SendText(Json{{"message", message}}.dump());
-        told = true;
+        isSent = true;
     }
-    return told;
+    return isSent;
 }
 
 bool Rooms::IsOccupied(Kind kind) const {
@@ -84,14 +99,18 @@ void Rooms::SendToRooms(Kind kind, Content content, uint64_t from, std::string_v
 }
 
 void Rooms::SendToGuests(const Room& room, Content content, uint64_t from, std::string_view bytes) {
+    // The message begins with its type and the sender's id, which has 8 bytes, the lowest first.
     std::string message(1, static_cast<char>(content));
     for (int i = 0; i < 8; ++i) message += static_cast<char>(from >> (8 * i));
     message += bytes;
-    const bool all = room.kind == Kind::Call || room.kind == Kind::Background;
+
+    // In the other rooms, guests choose whom they hear.
+    const bool isForAll = room.kind == Kind::Call || room.kind == Kind::Background;
     for (const auto& [role, guest] : room.guests) {
-        if (role != from && (all || guest.hears.contains(from)) &&
-            guest.socket.QueuedMessages() < LongestWait)
-            guest.socket.SendBinary(message);
+        if (role == from) continue;
+        const bool isWanted = isForAll || guest.hears.contains(from);
+        // If a guest's connection is too slow, drop the message instead of queuing it.
+        if (isWanted && guest.socket.QueuedMessages() < MostQueuedMessages) guest.socket.SendBinary(message);
     }
 }
 
@@ -110,54 +129,76 @@ void Rooms::AcceptSocket(Socket socket) {
 
 void Rooms::HandleMessage(const Socket& socket, Seat& seat, const std::string& message) {
     if (message.size() > limits::Request) throw std::length_error("a message is too long");
-    const Json wish = ParseJson<Json>(message, false);
+    const Json request = ParseJson<Json>(message, /*throws=*/false);
+    if (!request.is_object()) return;
     try {
-        if (wish.is_object() && wish.contains("room")) return EnterRoom(socket, seat, wish);
-        if (Guest* guest = Find(seat); guest && wish.is_object() && wish.contains("hear"))
-            guest->hears = wish.at("hear").get<std::set<uint64_t>>();
+        if (request.contains("room")) {
+            EnterRoom(socket, seat, request);
+        } else if (request.contains("hear")) {
+            Guest* const guest = Find(seat);
+            if (guest) guest->hears = request.at("hear").get<std::set<uint64_t>>();
+        }
     } catch (const Json::exception&) {
         // Ignore messages in another format.
     }
 }
 
-void Rooms::EnterRoom(const Socket& socket, Seat& seat, const Json& wish) {
-    const std::string name = wish.at("room"), token = wish.at("token");
-    const uint64_t role = wish.at("role");
-    const auto room = m_rooms.find(name);
-    const auto refuse = [&] {
+void Rooms::EnterRoom(const Socket& socket, Seat& seat, const Json& request) {
+    const std::string name = request.at("room"), token = request.at("token");
+    const uint64_t role = request.at("role");
+    const auto found = m_rooms.find(name);
+    const bool isAllowed = found != m_rooms.end() && IsValidToken(found->second, role, token);
+    if (!isAllowed) {
         socket.SendText(R"({"refused":true})");
         socket.Close();
-    };
-    if (room == m_rooms.end()) return refuse();
-    const auto rights = room->second.tokens.find(role);
-    if (rights == room->second.tokens.end() ||
-        std::ranges::find(rights->second, token) == rights->second.end())
-        return refuse();
+        return;
+    }
+
+    // A connection is in one room at a time.
     LeaveRoom(seat);
-    auto& guests = room->second.guests;
+
     // Close the player's earlier connection. It may have broken without the server having noticed.
-    if (const auto before = guests.find(role); before != guests.end()) before->second.socket.Close();
-    seat = {name, role, ++m_lastNumber};
-    guests.insert_or_assign(role, Guest{socket, seat.number, {}});
-    Json joined = {{"joined", true}};
-    if (const auto more = m_descriptions.find(room->second.kind); more != m_descriptions.end())
-        joined.update(more->second);
-    socket.SendText(joined.dump());
+    Room& room = found->second;
+    const auto earlier = room.guests.find(role);
+    if (earlier != room.guests.end()) earlier->second.socket.Close();
+
+    // The entry number tells this connection from the earlier one, which may still send something.
+    ++m_lastEntryNumber;
+    seat = {name, role, m_lastEntryNumber};
+    room.guests.insert_or_assign(role, Guest{socket, seat.entryNumber, {}});
+
+    Json response = {{"joined", true}};
+    const auto joinData = m_joinData.find(room.kind);
+    if (joinData != m_joinData.end()) response.update(joinData->second);
+    socket.SendText(response.dump());
+}
+
+bool Rooms::IsValidToken(const Room& room, uint64_t role, const std::string& token) {
+    const auto tokens = room.tokens.find(role);
+    return tokens != room.tokens.end() && std::ranges::find(tokens->second, token) != tokens->second.end();
 }
 
 void Rooms::ForwardSound(const Seat& seat, const std::string& packet) {
     if (!Find(seat) || !IsOpusPacket(packet)) return;
     const Room& room = m_rooms.at(seat.room);
-    if (room.kind != Kind::Near && room.kind != Kind::Call) return;
-    const auto silenced = m_silenced.find(seat.role);
-    if (room.kind == Kind::Near && silenced != m_silenced.end() && UtcMilliseconds() < silenced->second)
-        return;
+    if (!CanSpeakIn(room.kind)) return;
+
+    // Muted players can still talk in calls.
+    if (room.kind == Kind::Near) {
+        const auto silenced = m_silenced.find(seat.role);
+        const bool isMuted = silenced != m_silenced.end() && UtcMilliseconds() < silenced->second;
+        if (isMuted) return;
+    }
     SendToGuests(room, Content::Sound, seat.role, packet);
-    if (room.echo == 0) return;
-    m_server.After(EchoDelay, [this, name = seat.room, packet] {
+
+    if (room.echoingResident == 0) return;
+    auto repeat = [this, name = seat.room, packet] {
+        // The room may have been closed in the meantime.
         const auto found = m_rooms.find(name);
-        if (found != m_rooms.end()) SendToGuests(found->second, Content::Sound, found->second.echo, packet);
-    });
+        if (found == m_rooms.end()) return;
+        SendToGuests(found->second, Content::Sound, found->second.echoingResident, packet);
+    };
+    m_server.After(EchoDelay, std::move(repeat));
 }
 
 void Rooms::LeaveRoom(const Seat& seat) {
@@ -168,8 +209,9 @@ Rooms::Guest* Rooms::Find(const Seat& seat) {
     const auto room = m_rooms.find(seat.room);
     if (room == m_rooms.end()) return nullptr;
     const auto guest = room->second.guests.find(seat.role);
-    return guest != room->second.guests.end() && guest->second.number == seat.number ? &guest->second
-                                                                                     : nullptr;
+    if (guest == room->second.guests.end()) return nullptr;
+    const bool hasEnteredAgain = guest->second.entryNumber != seat.entryNumber;
+    return hasEnteredAgain ? nullptr : &guest->second;
 }
 
 }  // namespace outside::rooms

@@ -68,45 +68,51 @@ public:
     bool SendMessage(uint64_t role, const std::string& message) const;
 
     /// Sets the fields that the server adds to {"joined":true} for guests of this kind of room.
-    void SetJoinData(Kind kind, nlohmann::json more) { m_descriptions[kind] = std::move(more); }
+    void SetJoinData(Kind kind, nlohmann::json more) { m_joinData[kind] = std::move(more); }
     bool IsOccupied(Kind kind) const;
     /// Sends a sound or a picture to all rooms of this kind.
     void SendToRooms(Kind kind, Content content, uint64_t from, std::string_view bytes) const;
 
 private:
     /// The room that the guest of a WebSocket has entered, and the guest's role id. Empty until the guest has
-    /// entered. `number` is different for each entry into a room.
+    /// entered. `entryNumber` is different for each entry into a room.
     struct Seat {
         std::string room;
-        uint64_t role = 0, number = 0;
+        uint64_t role = 0, entryNumber = 0;
     };
     struct Guest {
         Socket socket;
-        uint64_t number;
+        uint64_t entryNumber;
+        /// Ids of the roles that the guest has asked to hear.
         std::set<uint64_t> hears;
     };
     struct Room {
         Kind kind;
         /// The tokens with which each player can enter this room, by role id. The latest token is the last.
         std::map<uint64_t, std::vector<std::string>> tokens;
+        /// The guests, by role id.
         std::map<uint64_t, Guest> guests;
-        uint64_t echo = 0;
+        /// Id of the resident who repeats what is said in this room; 0 if nobody does.
+        uint64_t echoingResident = 0;
     };
 
-    void EnterRoom(const Socket& socket, Seat& seat, const nlohmann::json& wish);
+    void EnterRoom(const Socket& socket, Seat& seat, const nlohmann::json& request);
     void HandleMessage(const Socket& socket, Seat& seat, const std::string& message);
     void ForwardSound(const Seat& seat, const std::string& packet);
     void LeaveRoom(const Seat& seat);
     /// Returns the guest to whom `seat` belongs, or null if the guest has left or has entered again over
     /// another connection.
     Guest* Find(const Seat& seat);
+    static bool IsValidToken(const Room& room, uint64_t role, const std::string& token);
     static void SendToGuests(const Room& room, Content content, uint64_t from, std::string_view bytes);
 
     const LocalServer& m_server;
     std::map<std::string, Room> m_rooms;
+    /// Until when players are muted, in milliseconds since 1970, by role id.
     std::map<uint64_t, uint64_t> m_silenced;
-    std::map<Kind, nlohmann::json> m_descriptions;
-    uint64_t m_lastNumber = 0;
+    /// The fields that SetJoinData() has set.
+    std::map<Kind, nlohmann::json> m_joinData;
+    uint64_t m_lastEntryNumber = 0;
 };
 
 }  // namespace outside::rooms

@@ -34,7 +34,8 @@ private:
     explicit SoundLoop(std::vector<int16_t> samples);
 
     std::vector<int16_t> m_samples;
-    size_t m_place = 0;
+    /// Index of the sample with which the next packet begins.
+    size_t m_position = 0;
     std::unique_ptr<OpusEncoder, void (*)(OpusEncoder*)> m_encoder;
     std::string m_packet;
     float m_loudness = 0;

@@ -12,9 +12,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
+/// `PieceTime`: pause between two pieces of a streamed answer. `DrawingTime`: how long the assistant takes to
+/// draw a picture.
 constexpr auto PieceTime = 30ms, DrawingTime = 1200ms;
+/// Number of drawing tasks to remember. Older ones are dropped.
 constexpr size_t MostTasks = 100;
 
+/// A drawing that a user has asked for. `picture`: name of the file in answers/pictures.
 struct Task {
     std::string id, picture;
     std::chrono::system_clock::time_point created = std::chrono::system_clock::now();
@@ -33,6 +37,8 @@ public:
                 return Send(reply, speech::Failure("err4004", "there is no such skill"));
             if (question.size() > limits::Sentence)
                 return Send(reply, speech::Failure("err4001", "the question is too long"));
+
+            // The id of the user's space. Some answers are only given in certain spaces.
             const uint64_t space = body.value("extra", Json::object()).value("space", uint64_t{0});
             const speech::Assistant::Reply answer = m_assistant.Ask(question, space);
             Json data = {{"answer", answer.text}, {"session_id", RandomKey(8)}};
@@ -42,7 +48,11 @@ public:
             } else if (!answer.place.empty()) {
                 data["intents"] = Json::array({NavigationIntent(answer.place)});
             }
-            streamed ? Stream(reply, data) : Send(reply, speech::Success(data));
+
+            if (streamed)
+                Stream(reply, data);
+            else
+                Send(reply, speech::Success(data));
         });
     }
 
@@ -51,17 +61,18 @@ public:
         const auto task =
             std::find_if(m_tasks.begin(), m_tasks.end(), [&](const Task& t) { return t.id == id; });
         if (task == m_tasks.end()) return Send(reply, speech::Failure("err4004", "there is no such task"));
+
         using namespace std::chrono;
-        const auto now = system_clock::now(), ready = task->created + DrawingTime;
-        const auto stamp = [](auto time) {
+        const auto toMilliseconds = [](system_clock::time_point time) {
             return duration_cast<milliseconds>(time.time_since_epoch()).count();
         };
+        const system_clock::time_point now = system_clock::now(), finished = task->created + DrawingTime;
         Json data = {{"task_id", id},
                      {"img_url", ""},
                      {"task_status", "inProcess"},
-                     {"created_time", stamp(task->created)},
-                     {"updated_time", stamp(std::min(now, ready))}};
-        if (now >= ready) {
+                     {"created_time", toMilliseconds(task->created)},
+                     {"updated_time", toMilliseconds(std::min(now, finished))}};
+        if (now >= finished) {
             data["task_status"] = "success";
             data["img_url"] = m_server.Url("/pictures/" + task->picture);
         }
@@ -69,12 +80,14 @@ public:
     }
 
 private:
+    /// Returns the part of an answer that makes the assistant point at a place in the space.
     static Json NavigationIntent(const std::string& place) {
         const Json slot = {{"slot_name", "user_nav_target"},
                            {"slot_values", Json::array({Json{{"normalized_word", place}}})}};
         return {{"intent_name", "NAV"}, {"slots", Json::array({slot})}};
     }
 
+    /// Starts to draw a picture, and returns the task's id.
     std::string StartTask(const std::string& picture) {
         m_tasks.push_back({RandomKey(8), picture});
         if (m_tasks.size() > MostTasks) m_tasks.pop_front();
@@ -84,31 +97,41 @@ private:
     /// Sends the answer as server-sent events with a few characters each. Only the last event has all fields
     /// of `data`, such as the id of a drawing task.
     void Stream(const Reply& reply, Json data) const {
-        constexpr size_t Piece = 6;
+        constexpr size_t PieceBytes = 6;
         const auto events = std::make_shared<std::deque<std::string>>();
-        const auto add = [&](const Json& one) {
-            events->push_back("data:" + speech::Success(one).dump() + "\n\n");
+        const auto addEvent = [&](const Json& eventData) {
+            events->push_back("data:" + speech::Success(eventData).dump() + "\n\n");
         };
+
         const std::string text = data["answer"];
-        size_t from = 0;
-        while (text.size() - from > Piece) {
-            size_t end = from + Piece;
-            // Don't cut a character in two.
+        size_t start = 0;
+        while (text.size() - start > PieceBytes) {
+            size_t end = start + PieceBytes;
+            // Don't cut a character in two: in UTF-8, all bytes of a character but the first begin with the
+            // bits 10.
             while (end < text.size() && (text[end] & 0xC0) == 0x80) ++end;
+            // The last piece belongs to the last event.
             if (end == text.size()) break;
-            add({{"answer", text.substr(from, end - from)}, {"session_id", data["session_id"]}});
-            from = end;
+            addEvent({{"answer", text.substr(start, end - start)}, {"session_id", data["session_id"]}});
+            start = end;
         }
-        data["answer"] = text.substr(from);
-        add(data);
+        data["answer"] = text.substr(start);
+        addEvent(data);
+
         reply.Header("Content-Type", "text/event-stream");
         SendNext(reply, events);
     }
 
+    /// Sends the first of the events, and the others later, one by one. `events` must not be empty.
     void SendNext(const Reply& reply, const std::shared_ptr<std::deque<std::string>>& events) const {
-        if (!reply.Write(std::move(events->front()))) return;
+        const bool isConnected = reply.Write(std::move(events->front()));
+        if (!isConnected) return;
+
         events->pop_front();
-        if (events->empty()) return reply.End();
+        if (events->empty()) {
+            reply.End();
+            return;
+        }
         m_server.After(PieceTime, [this, reply, events] { SendNext(reply, events); });
     }
 
@@ -117,32 +140,44 @@ private:
     std::deque<Task> m_tasks;
 };
 
+/// Returns a handler that calls `handler` only if the user is signed in; otherwise the response has status
+/// 401.
+LocalServer::Handler OnlyForUsers(const LocalServer& server, const LocalServer::Handler& handler) {
+    return [&server, handler](const Request& request, Reply reply) {
+        const bool isSignedIn = !server.Options().accounts->Find(request).empty();
+        if (isSignedIn)
+            handler(request, reply);
+        else
+            reply.Status(401).Send("nobody is signed in\n");
+    };
+}
+
+/// Adds both paths of a route: the first for all clients, the second only for signed-in users.
+void AddChatRoute(LocalServer& server, const std::string& method, const std::string& path,
+                  const LocalServer::Handler& handler) {
+    server.Route(method, "/meta/client/api/ai/v1/smart/chat" + path, OnlySigned(server, handler));
+    server.Route(method, "/ostrel/api/v2/vr/client/ai/smart/chat" + path,
+                 OnlySigned(server, OnlyForUsers(server, handler)));
+}
+
 }  // namespace
 
 /// Adds the routes of the assistant, who answers typed or spoken questions and draws pictures. Each route has
 /// two paths: one for all clients, and one only for signed-in users.
 void AddAssistant(LocalServer& server) {
     const auto chat = std::make_shared<Chat>(server);
-    const auto guard = [&server](LocalServer::Handler handler) {
-        return [&server, handler](const Request& request, Reply reply) {
-            if (!server.Options().accounts->Find(request).empty()) return handler(request, reply);
-            reply.Status(401).Send("nobody is signed in\n");
-        };
+    const auto answerAtOnce = [chat](const Request& request, Reply reply) {
+        chat->AnswerQuestion(request, reply, /*streamed=*/false);
     };
-    const auto add = [&](const std::string& method, const std::string& path,
-                         const LocalServer::Handler& handler) {
-        server.Route(method, "/meta/client/api/ai/v1/smart/chat" + path, OnlySigned(server, handler));
-        server.Route(method, "/ostrel/api/v2/vr/client/ai/smart/chat" + path,
-                     OnlySigned(server, guard(handler)));
+    const auto streamAnswer = [chat](const Request& request, Reply reply) {
+        chat->AnswerQuestion(request, reply, /*streamed=*/true);
     };
-    for (const bool streamed : {false, true}) {
-        add("POST", std::string("/text_to_text/assemble") + (streamed ? "/stream" : ""),
-            [chat, streamed](const Request& request, Reply reply) {
-                chat->AnswerQuestion(request, reply, streamed);
-            });
-    }
-    add("GET", "/text_to_img/task/info",
-        [chat](const Request& request, Reply reply) { chat->SendTaskState(request, reply); });
+    const auto sendTaskState = [chat](const Request& request, Reply reply) {
+        chat->SendTaskState(request, reply);
+    };
+    AddChatRoute(server, "POST", "/text_to_text/assemble", answerAtOnce);
+    AddChatRoute(server, "POST", "/text_to_text/assemble/stream", streamAnswer);
+    AddChatRoute(server, "GET", "/text_to_img/task/info", sendTaskState);
     server.ServeFolder("/pictures", AnswersFolder(server.Options()) / "pictures");
 }
 

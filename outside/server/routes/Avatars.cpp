@@ -15,15 +15,18 @@ enum PhotoError { WrongSignature = 1001, NoPhoto = 1002 };
 /// Returns the photo's bytes, or an empty string if the request has no photo.
 std::string PhotoOf(const Json& body) {
     const auto data = FromBase64(body.value("data", ""));
-    const Json photo = ParseJson(data.value_or(""), false);
+    const Json photo = ParseJson(data.value_or(""), /*throws=*/false);
     return photo.is_object() ? FromBase64(photo.value("image", "")).value_or("") : "";
 }
 
+/// Returns the response to a photo: a face, or the number of an error.
 Json AnswerPhoto(const Faces& faces, const std::string& request) {
     const Json body = ParseJson(request);
-    const std::string text = body.at("appid").get<std::string>() + body.at("format").get<std::string>() +
-                             body.at("from").get<std::string>() + body.at("logid").dump();
-    if (body.at("cmdid") != Md5(text)) return {{"err_no", WrongSignature}};
+    const std::string signedText = body.at("appid").get<std::string>() +
+                                   body.at("format").get<std::string>() + body.at("from").get<std::string>() +
+                                   body.at("logid").dump();
+    if (body.at("cmdid") != Md5(signedText)) return {{"err_no", WrongSignature}};
+
     const std::string photo = PhotoOf(body);
     if (photo.empty()) return {{"err_no", NoPhoto}};
     return {{"err_no", 0}, {"result", {{"skeleton_point", Json::array({faces.RandomFace(photo)})}}}};
@@ -41,26 +44,34 @@ Json ToJson(const TextToAvatar::Person& person) {
 /// for example because the client has no avatar yet.
 TextToAvatar::Person ParsePerson(const std::string& text) {
     const Json json = ParseJson(text);
-    const auto inner = [&](const char* key) { return ParseJson(json.at(key).get<std::string>()); };
-    return {inner("skeleton_point").at(0), json.at("gender"), inner("description")};
+    const auto parseInner = [&](const char* key) { return ParseJson(json.at(key).get<std::string>()); };
+    return {.face = parseInner("skeleton_point").at(0),
+            .gender = json.at("gender"),
+            .parts = parseInner("description")};
 }
 
+/// Returns the response to a sentence such as "长发" ("long hair"). It contains the person whom the client
+/// has sent, or a new one, changed as the sentence says.
 Json AnswerSentence(TextToAvatar& textToAvatar, const std::string& salt, const std::string& request) {
     const Json body = ParseJson(request);
     const std::string query = body.at("query");
     if (body.at("sign") != Md5(query + body.at("timestamp").dump() + salt))
         return {{"err_msg", "the signature is wrong"}};
+
     const Json form = ParseJson(query);
-    const std::string sentence = form.at("query"), before = form.value("json", "");
+    const std::string sentence = form.at("query"), currentPerson = form.value("json", "");
     if (sentence.size() > limits::Sentence) return {{"err_msg", "the sentence is too long"}};
     const std::string user = form.at("username").is_string() ? form["username"] : "";
     TextToAvatar::Person person =
-        before.empty() ? textToAvatar.RandomPerson(user, sentence) : ParsePerson(before);
+        currentPerson.empty() ? textToAvatar.RandomPerson(user, sentence) : ParsePerson(currentPerson);
+
+    // The answer lists the words that were understood, after "all right".
     std::string answer;
     for (const std::string& word : textToAvatar.ApplySentence(person, sentence))
         answer += (answer.empty() ? "好的：" : "、") + word;
     // No word was understood. Return an error, or the client would replace the user's look with a random one.
     if (answer.empty()) return {{"err_msg", "the sentence contains no known word"}};
+
     const Json result = {{"data", {{"answer", answer}, {"json", ToJson(person)}}}};
     return {{"err_msg", "success"}, {"result", result.dump()}};
 }
@@ -84,15 +95,18 @@ void AddAvatars(LocalServer& server) {
                  });
 
     const auto faces = std::make_shared<Faces>(server.Options().contentFolder);
+    const auto onPhoto = [faces](const Request& request, Reply reply) {
+        Send(reply, AnswerPhoto(*faces, request.body));
+    };
     // The "*" stands for a token, which isn't checked.
-    server.Route(
-        "POST", "/meta/open/api/capability/v1/task/face/skeleton/submit/*",
-        [faces](const Request& request, Reply reply) { Send(reply, AnswerPhoto(*faces, request.body)); });
+    server.Route("POST", "/meta/open/api/capability/v1/task/face/skeleton/submit/*", onPhoto);
+
     const auto textToAvatar = std::make_shared<TextToAvatar>(server.Options(), *faces);
-    server.Route("POST", "/ostrel/api/v2/pta/one_word2avatar",
-                 [faces, textToAvatar, &server](const Request& request, Reply reply) {
-                     Send(reply, AnswerSentence(*textToAvatar, server.Options().sentenceSalt, request.body));
-                 });
+    // Capture `faces`, too, because `textToAvatar` refers to it.
+    const auto onSentence = [faces, textToAvatar, &server](const Request& request, Reply reply) {
+        Send(reply, AnswerSentence(*textToAvatar, server.Options().sentenceSalt, request.body));
+    };
+    server.Route("POST", "/ostrel/api/v2/pta/one_word2avatar", onSentence);
 }
 
 }  // namespace outside

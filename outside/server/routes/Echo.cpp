@@ -6,7 +6,10 @@ namespace outside {
 void AddEcho(LocalServer& server) {
     server.OnSocket("/echo", [](const Request&, Socket socket) {
         socket.OnMessage([socket](const std::string& message, bool binary) {
-            binary ? socket.SendBinary(message) : socket.SendText(message);
+            if (binary)
+                socket.SendBinary(message);
+            else
+                socket.SendText(message);
         });
     });
 }

@@ -25,9 +25,11 @@ const std::map<std::string, std::function<void(Fault&, const Json&)>> kFields = 
     {"stallAfter", [](Fault& fault, const Json& value) { fault.stallAfter = value.get<uint64_t>(); }},
 };
 
+/// Adds a fault to the server. `order`: the fault's path and fields, such as {"path":"/echo","status":500}.
 void AddFaultFrom(const Json& order, LocalServer& server) {
     Fault fault;
     for (const auto& [name, value] : order.items()) {
+        // The path isn't a field of the fault. AddFault() gets it separately.
         if (name == "path") continue;
         auto field = kFields.find(name);
         if (field == kFields.end()) throw std::invalid_argument("a fault has no field \"" + name + "\"");
@@ -42,15 +44,16 @@ void AddFaultFrom(const Json& order, LocalServer& server) {
 /// body, such as {"path":"/content/*","cutAfter":100}. DELETE removes all faults. Both need the server's
 /// control key in the header "X-Control-Key".
 void AddFaults(LocalServer& server) {
-    server.Route("POST", "/control/faults",
-                 WithControlKey(server, [&server](const Request& request, Reply reply) {
-                     AddFaultFrom(ParseJson(request.body), server);
-                     reply.Send("done\n");
-                 }));
-    server.Route("DELETE", "/control/faults", WithControlKey(server, [&server](const Request&, Reply reply) {
-                     server.ClearFaults();
-                     reply.Send("done\n");
-                 }));
+    const auto onPost = [&server](const Request& request, Reply reply) {
+        AddFaultFrom(ParseJson(request.body), server);
+        reply.Send("done\n");
+    };
+    const auto onDelete = [&server](const Request&, Reply reply) {
+        server.ClearFaults();
+        reply.Send("done\n");
+    };
+    server.Route("POST", "/control/faults", WithControlKey(server, onPost));
+    server.Route("DELETE", "/control/faults", WithControlKey(server, onDelete));
 }
 
 }  // namespace outside

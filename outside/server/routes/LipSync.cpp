@@ -8,6 +8,7 @@ namespace outside {
 
 namespace {
 
+/// Number of texts of one client that may wait for the speech synthesis.
 constexpr int MostWaiting = 20;
 
 /// Returns a message for the client. Its `body` is a string that contains JSON.
@@ -18,23 +19,25 @@ std::string Message(const char* action, const Json& body) {
 /// Returns the messages for a speech, one for each 40 ms. Each message contains this part of the sound as a
 /// WAV file, and the blend-shape weights of the face.
 std::vector<std::string> FrameMessages(const speech::Speech& said) {
-    constexpr size_t Samples = speech::Rate / 25;
+    constexpr size_t FrameSamples = speech::Rate / 25;
     const std::vector<speech::Face> faces = speech::FaceAnimation(said);
+    // Fill the last frame with silence.
     speech::Samples sound = said.samples;
-    sound.resize(faces.size() * Samples);
-    std::vector<std::string> frames;
+    sound.resize(faces.size() * FrameSamples);
+
+    std::vector<std::string> messages;
     for (size_t i = 0; i < faces.size(); ++i) {
-        Json values;
+        Json weights;
         for (size_t k = 0; k < std::size(speech::Face::Names); ++k)
-            values[std::string(speech::Face::Names[k])] = std::round(faces[i].weights[k] * 100) / 100.0;
-        const std::string piece = speech::ToWav(std::span(sound).subspan(i * Samples, Samples));
-        const Json agent = {{"audio", ToBase64(piece)}, {"values", std::move(values)}};
-        frames.push_back(Message("THREEJS", {{"initial", i == 0},
-                                             {"frame_size", faces.size()},
-                                             {"frame", {{"animation", {{"agent", agent}}}}},
-                                             {"last", i + 1 == faces.size()}}));
+            weights[std::string(speech::Face::Names[k])] = std::round(faces[i].weights[k] * 100) / 100.0;
+        const std::string wav = speech::ToWav(std::span(sound).subspan(i * FrameSamples, FrameSamples));
+        const Json agent = {{"audio", ToBase64(wav)}, {"values", std::move(weights)}};
+        messages.push_back(Message("THREEJS", {{"initial", i == 0},
+                                               {"frame_size", faces.size()},
+                                               {"frame", {{"animation", {{"agent", agent}}}}},
+                                               {"last", i + 1 == faces.size()}}));
     }
-    return frames;
+    return messages;
 }
 
 /// The connection to one client. The client identifies itself with CONNECT. Then it sends sentences, and gets
@@ -50,11 +53,16 @@ public:
             // Clients send this only to keep the connection open.
             if (action == "HEART_BEAT") return;
             const Json body = ParseJson(json.at("body").get_ref<const std::string&>());
-            if (action == "CONNECT") return Connect(body);
-            if (!m_signedIn)
-                return m_socket.Close(1008, "the first message must be CONNECT, with a valid key");
-            if (action == "TEXT_RENDER") return Render(body.at("text"), body.at("per"));
-            SendError("there is no such action");
+            if (action == "CONNECT") {
+                Connect(body);
+            } else if (!m_signedIn) {
+                constexpr int PolicyViolation = 1008;
+                m_socket.Close(PolicyViolation, "the first message must be CONNECT, with a valid key");
+            } else if (action == "TEXT_RENDER") {
+                Render(body.at("text"), body.at("per"));
+            } else {
+                SendError("there is no such action");
+            }
         } catch (const Json::exception&) {
             SendError("the message can't be read");
         }
@@ -68,19 +76,23 @@ private:
             Json{{"action", "CONNECT"}, {"message", m_signedIn ? "success" : "refused"}}.dump());
     }
 
+    /// Speaks a text on another thread, then sends the speech and the face's movement.
     void Render(const std::string& text, int voice) {
         if (text.size() > limits::Sentence) return SendError("the text is too long");
-        if (m_waiting == MostWaiting) return SendError("too many texts are waiting");
-        ++m_waiting;
-        m_server.RunInBackground(
-            speech::SpeakingThread,
-            [=] { return FrameMessages(speech::Synthesise(text, {.woman = voice != speech::MaleVoice})); },
-            [self = shared_from_this(), text](std::optional<std::vector<std::string>>& frames) {
-                --self->m_waiting;
-                if (!frames) return self->SendError("the speech synthesis has failed");
-                self->m_socket.SendText(Message("DOWN_SUBTITLE", {{"content", text}}));
-                for (std::string& frame : *frames) self->m_socket.SendText(std::move(frame));
-            });
+        if (m_waitingTexts == MostWaiting) return SendError("too many texts are waiting");
+        ++m_waitingTexts;
+
+        const auto speak = [text, voice] {
+            return FrameMessages(speech::Synthesise(text, {.woman = voice != speech::MaleVoice}));
+        };
+        const auto onSpoken = [self = shared_from_this(),
+                               text](std::optional<std::vector<std::string>>& frames) {
+            --self->m_waitingTexts;
+            if (!frames) return self->SendError("the speech synthesis has failed");
+            self->m_socket.SendText(Message("DOWN_SUBTITLE", {{"content", text}}));
+            for (std::string& frame : *frames) self->m_socket.SendText(std::move(frame));
+        };
+        m_server.RunInBackground(speech::SpeakingThread, speak, onSpoken);
     }
 
     /// Sends an error. The body has to be valid JSON: clients ignore an action that they don't know, but may
@@ -92,7 +104,7 @@ private:
     const LocalServer& m_server;
     Socket m_socket;
     bool m_signedIn = false;
-    int m_waiting = 0;
+    int m_waitingTexts = 0;
 };
 
 }  // namespace

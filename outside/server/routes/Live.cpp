@@ -21,15 +21,24 @@ public:
     }
 
     static void AddListener(const std::shared_ptr<Broadcast>& self, const Reply& reply) {
-        if (self->m_film.empty()) return (void)reply.Status(404).Send("no such film\n");
-        const bool first = self->m_listeners.empty();
-        if (first) self->m_sent = self->BytesDue();
+        if (self->m_film.empty()) {
+            reply.Status(404).Send("no such film\n");
+            return;
+        }
+
+        // Without clients, nothing was sent for a while. Skip what was due in that time.
+        const bool isFirst = self->m_listeners.empty();
+        if (isFirst) self->m_sent = self->BytesDue();
+
         reply.Header("Content-Type", "video/mp2t");
         // Send the last three seconds at once, because media players examine the first seconds of a stream
         // before they start.
-        reply.Write(self->Part(self->m_sent - std::min(self->m_sent, Ahead), self->m_sent));
+        const uint64_t start = self->m_sent - std::min(self->m_sent, Ahead);
+        reply.Write(self->StreamBytes(start, self->m_sent));
+
         self->m_listeners.push_back(reply);
-        if (first) SendDueBytes(self);
+        // SendDueBytes() calls itself again and again until all clients have left.
+        if (isFirst) SendDueBytes(self);
     }
 
 private:
@@ -38,15 +47,21 @@ private:
     static constexpr uint64_t Packet = 188, Rate = 560'000 / 8, Ahead = 3 * Rate / Packet * Packet;
     static constexpr auto Pause = 100ms;
     /// While this many pieces wait for a slow client, new ones aren't sent to it.
-    static constexpr size_t LongestWait = 100;
+    static constexpr size_t MostQueuedPieces = 100;
 
     static void SendDueBytes(const std::shared_ptr<Broadcast>& self) {
         const uint64_t due = self->BytesDue();
-        const std::string piece = self->Part(self->m_sent, due);
+        const std::string piece = self->StreamBytes(self->m_sent, due);
         self->m_sent = due;
-        std::erase_if(self->m_listeners, [&](const Reply& reply) {
-            return !reply.Write(reply.QueuedPieces() < LongestWait ? piece : std::string());
-        });
+
+        // An empty piece sends nothing, but Write() still returns whether the client is connected.
+        const auto hasDisconnected = [&](const Reply& reply) {
+            const bool isTooSlow = reply.QueuedPieces() >= MostQueuedPieces;
+            const bool isConnected = reply.Write(isTooSlow ? std::string() : piece);
+            return !isConnected;
+        };
+        std::erase_if(self->m_listeners, hasDisconnected);
+
         if (!self->m_listeners.empty()) self->m_server.After(Pause, [self] { SendDueBytes(self); });
     }
 
@@ -57,19 +72,22 @@ private:
         return Ahead + static_cast<uint64_t>(seconds * Rate) / Packet * Packet;
     }
 
-    std::string Part(uint64_t from, uint64_t to) const {
-        std::string part;
+    /// Returns a part of the endless stream, in which the film follows itself again and again.
+    std::string StreamBytes(uint64_t from, uint64_t to) const {
+        std::string bytes;
         while (from < to) {
-            const uint64_t place = from % m_film.size(), count = std::min(to - from, m_film.size() - place);
-            part.append(m_film, place, count);
+            const uint64_t filmPosition = from % m_film.size();
+            const uint64_t count = std::min(to - from, m_film.size() - filmPosition);
+            bytes.append(m_film, filmPosition, count);
             from += count;
         }
-        return part;
+        return bytes;
     }
 
     LocalServer& m_server;
     std::string m_film;
     const Clock::time_point m_start = Clock::now();
+    /// Number of bytes of the stream that were sent so far, counted like BytesDue().
     uint64_t m_sent = 0;
     std::vector<Reply> m_listeners;
 };

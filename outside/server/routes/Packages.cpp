@@ -9,19 +9,24 @@ namespace outside {
 void AddPackages(LocalServer& server) {
     const std::filesystem::path& content = server.Options().contentFolder;
     const std::filesystem::path packages = content.parent_path() / "packages";
-    if (!content.empty()) server.ServeFolder("/cdn", packages);
+    const bool hasContent = !content.empty();
+    if (hasContent) server.ServeFolder("/cdn", packages);
+
     // Clients with the desktop profile request the edition "Windows". Send them the same files.
     for (const world::Space& space : world::Spaces) {
         const std::string package = space.package;
-        if (!content.empty() && !package.empty())
+        // Some spaces have no package of their own.
+        if (hasContent && !package.empty())
             server.ServeFolder("/cdn/" + package + "/Windows", packages / package / "Android");
     }
     // If no package was published for the client itself, return version 0.0.0.0, so that clients keep the
     // content that they were shipped with.
-    const std::string own = "/telvo/Android/version_config.json";
-    server.Route("GET", "/cdn" + own, [content, list = packages.string() + own](const Request&, Reply reply) {
-        if (!content.empty() && std::filesystem::exists(list))
-            reply.SendFile(list);
+    const std::string listName = "/telvo/Android/version_config.json";
+    const std::string listFile = packages.string() + listName;
+    server.Route("GET", "/cdn" + listName, [hasContent, listFile](const Request&, Reply reply) {
+        const bool isPublished = hasContent && std::filesystem::exists(listFile);
+        if (isPublished)
+            reply.SendFile(listFile);
         else
             reply.Send(R"({"version_num":"0.0.0.0","contents":[]})", "application/json");
     });

@@ -24,12 +24,102 @@ Json Catalog(const std::filesystem::path& folder) {
     return catalog;
 }
 
+/// Returns whether the component has a text with this name.
 bool HasText(const Json& component, const char* name) {
     return component.contains(name) && component.at(name).is_string();
 }
 
+/// Returns how addresses name a version of a component: "VERSION+TIME", with the time at which its catalog
+/// was last changed. `version`: the version's folder.
 std::string VersionTag(const std::filesystem::path& version) {
     return version.filename().string() + "+" + ModificationTime(version / "Android/catalog.json");
+}
+
+/// Adds two routes: one returns the address of a space's description, the other the description itself.
+void AddSpaceDescriptions(LocalServer& server) {
+    const std::filesystem::path folder = AnswersFolder(server.Options()) / "scenes";
+    const auto sendAddress = [folder, &server](const Request& request, Reply reply) {
+        const std::string name = DescriptionFile(request.Query("copy_id"));
+        if (!std::filesystem::exists(folder / name)) return Send(reply, {{"error_code", "sce0001"}});
+        Send(reply, {{"error_code", "suc0000"}, {"data", {{"config_url", server.Url("/scenes/" + name)}}}});
+    };
+    server.Route("GET", "/ostrel/api/v2/vr/client/scene/query", sendAddress);
+
+    // The descriptions that clients have asked for so far, by the file's name.
+    const auto descriptions = std::make_shared<std::map<std::string, LiveFile>>();
+    const auto sendDescription = [folder, descriptions, &server](const Request& request, Reply reply) {
+        const std::string name = DescriptionFile(request.path.substr(request.path.rfind('/') + 1));
+        if (!std::filesystem::exists(folder / name)) {
+            reply.Status(404).Send("no such space\n");
+            return;
+        }
+        LiveFile& file = descriptions->try_emplace(name, server.Options(), "scenes/" + name).first->second;
+        reply.Send(server.InsertAddress(file.Read().dump()), "application/json");
+    };
+    server.Route("GET", "/scenes/*", sendDescription);
+}
+
+/// Adds the route that returns the versions and addresses of components. `folder` has the published
+/// components. The request lists their ids, separated by commas.
+void AddComponentQuery(LocalServer& server, const std::filesystem::path& folder) {
+    const auto components = std::make_shared<LiveFile>(server.Options(), "components.json");
+    const auto sendComponents = [folder, components, &server](const Request& request, Reply reply) {
+        // With a comma at both ends, each requested id stands between two commas.
+        const std::string requested = "," + request.Query("ids") + ",";
+        Json list = Json::array();
+        for (const Json& component : components->Read()) {
+            // Skip an incomplete component, so that the client still gets the others.
+            if (!HasText(component, "id") || !HasText(component, "version")) continue;
+            const std::string id = component.at("id"), version = component.at("version");
+            const bool isRequested = requested.find("," + id + ",") != requested.npos;
+            if (!isRequested) continue;
+
+            const std::string url = server.Url("/components/" + id + "/" + VersionTag(folder / id / version));
+            list.push_back({{"id", id},
+                            {"vum_url", url},
+                            {"disable", component.value("disable", 0)},
+                            {"state", component.value("state", 1)},
+                            {"config_info", {{"version", version}, {"config_url", url + "/config.json"}}}});
+        }
+        Send(reply, {{"error_code", "suc0000"}, {"data", {{"list", list}}}});
+    };
+    server.Route("GET", "/ostrel/api/v2/vr/client/component/query", sendComponents);
+}
+
+/// Sends a file of a component. The path is "/components/ID/VERSION+TIME/FILE" (see VersionTag()), and FILE
+/// may be in subfolders. `folder` has the published components.
+void SendComponentFile(const std::filesystem::path& folder, const std::string& path, const Reply& reply) {
+    std::vector<std::string> parts;
+    for (const auto& part : std::filesystem::path(path).relative_path()) parts.push_back(part);
+    // The folder's name is only the version, without the time.
+    if (parts.size() > 2) parts[2] = parts[2].substr(0, parts[2].find('+'));
+
+    const bool leavesFolder = std::any_of(parts.begin(), parts.end(), [](const std::string& part) {
+        return part.empty() || part == "." || part == "..";
+    });
+    if (parts.size() < 4 || leavesFolder) {
+        reply.Status(404).Send("no such file\n");
+        return;
+    }
+
+    // All versions of a component share one configuration, which is in the source folder outside/market.
+    if (parts.back() == "config.json") {
+        reply.SendFile(std::filesystem::path(MARKET) / parts[1] / parts.back());
+        return;
+    }
+
+    std::filesystem::path file = folder;
+    for (size_t i = 1; i < parts.size(); ++i) file /= parts[i];
+    if (file.filename() != "catalog_sc.json") {
+        reply.SendFile(file);
+        return;
+    }
+
+    // This file isn't published. It's made from the version's catalog.
+    if (std::filesystem::exists(file.parent_path() / "catalog.json"))
+        Send(reply, Catalog(file.parent_path()));
+    else
+        reply.Status(404).Send("no such version\n");
 }
 
 }  // namespace
@@ -37,61 +127,12 @@ std::string VersionTag(const std::filesystem::path& version) {
 /// Adds the routes for what stands in spaces: a description of each space, the components (such as market
 /// stalls) that it names, and the components' files.
 void AddScenes(LocalServer& server) {
-    const std::filesystem::path answers = AnswersFolder(server.Options()) / "scenes",
-                                components = server.Options().contentFolder.parent_path() / "components";
-    server.Route(
-        "GET", "/ostrel/api/v2/vr/client/scene/query", [=, &server](const Request& request, Reply reply) {
-            const std::string name = DescriptionFile(request.Query("copy_id"));
-            if (!std::filesystem::exists(answers / name)) return Send(reply, {{"error_code", "sce0001"}});
-            Send(reply,
-                 {{"error_code", "suc0000"}, {"data", {{"config_url", server.Url("/scenes/" + name)}}}});
-        });
-    const auto descriptions = std::make_shared<std::map<std::string, LiveFile>>();
-    server.Route("GET", "/scenes/*", [=, &server](const Request& request, Reply reply) {
-        const std::string name = DescriptionFile(request.path.substr(request.path.rfind('/') + 1));
-        if (!std::filesystem::exists(answers / name)) return (void)reply.Status(404).Send("no such space\n");
-        LiveFile& file = descriptions->try_emplace(name, server.Options(), "scenes/" + name).first->second;
-        reply.Send(server.InsertAddress(file.Read().dump()), "application/json");
-    });
+    AddSpaceDescriptions(server);
 
-    const auto known = std::make_shared<LiveFile>(server.Options(), "components.json");
-    server.Route("GET", "/ostrel/api/v2/vr/client/component/query",
-                 [=, &server](const Request& request, Reply reply) {
-                     const std::string ids = "," + request.Query("ids") + ",";
-                     Json list = Json::array();
-                     for (const Json& component : known->Read()) {
-                         // Skip an incomplete component, so that the client still gets the others.
-                         if (!HasText(component, "id") || !HasText(component, "version")) continue;
-                         const std::string id = component.at("id"), version = component.at("version");
-                         if (ids.find("," + id + ",") == ids.npos) continue;
-                         const std::string url =
-                             server.Url("/components/" + id + "/" + VersionTag(components / id / version));
-                         list.push_back(
-                             {{"id", id},
-                              {"vum_url", url},
-                              {"disable", component.value("disable", 0)},
-                              {"state", component.value("state", 1)},
-                              {"config_info", {{"version", version}, {"config_url", url + "/config.json"}}}});
-                     }
-                     Send(reply, {{"error_code", "suc0000"}, {"data", {{"list", list}}}});
-                 });
-    server.Route("GET", "/components/*", [=](const Request& request, Reply reply) {
-        std::vector<std::string> parts;
-        for (const auto& part : std::filesystem::path(request.path).relative_path()) parts.push_back(part);
-        if (parts.size() > 2) parts[2] = parts[2].substr(0, parts[2].find('+'));
-        const bool leaves = std::any_of(parts.begin(), parts.end(), [](const std::string& part) {
-            return part.empty() || part == "." || part == "..";
-        });
-        if (parts.size() < 4 || leaves) return (void)reply.Status(404).Send("no such file\n");
-        // All versions of a component share one configuration.
-        if (parts.back() == "config.json")
-            return reply.SendFile(std::filesystem::path(MARKET) / parts[1] / parts.back());
-        std::filesystem::path file = components;
-        for (size_t i = 1; i < parts.size(); ++i) file /= parts[i];
-        if (file.filename() != "catalog_sc.json") return reply.SendFile(file);
-        if (!std::filesystem::exists(file.parent_path() / "catalog.json"))
-            return (void)reply.Status(404).Send("no such version\n");
-        Send(reply, Catalog(file.parent_path()));
+    const std::filesystem::path components = server.Options().contentFolder.parent_path() / "components";
+    AddComponentQuery(server, components);
+    server.Route("GET", "/components/*", [components](const Request& request, Reply reply) {
+        SendComponentFile(components, request.path, reply);
     });
 }
 

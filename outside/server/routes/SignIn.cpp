@@ -54,10 +54,13 @@ std::string IdentifyByPhone(const Request&, const Json& body) {
 class AccountRegistry {
 public:
     explicit AccountRegistry(std::filesystem::path file) : m_file(std::move(file)) {
-        const Json kept = Json::parse(ReadFile(m_file), nullptr, false);
-        if (!kept.is_object()) return;
-        for (const auto& [who, account] : kept.items()) {
-            if (account.is_string() && m_taken.insert(account).second) m_accounts[who] = account;
+        const Json saved = Json::parse(ReadFile(m_file), /*callback=*/nullptr, /*allow_exceptions=*/false);
+        if (!saved.is_object()) return;
+        for (const auto& [digest, account] : saved.items()) {
+            if (!account.is_string()) continue;
+            // Two users never share an account, even if the file says so.
+            const bool isFree = m_taken.insert(account).second;
+            if (isFree) m_accounts[digest] = account;
         }
     }
 
@@ -65,16 +68,22 @@ public:
     /// user (see Identify).
     std::string FindOrCreate(const std::string& who) {
         // Store only a digest, since the text may contain a secret.
-        const std::string key = Sha256(who);
-        if (const auto known = m_accounts.find(key); known != m_accounts.end()) return known->second;
+        const std::string digest = Sha256(who);
+        if (const auto known = m_accounts.find(digest); known != m_accounts.end()) return known->second;
+
+        // Account numbers have nine digits.
+        constexpr size_t Smallest = 100'000'000, Count = 900'000'000;
+        size_t number = std::hash<std::string>()(who) % Count;
+        std::string account = std::to_string(Smallest + number);
         // Another text may have the same hash, and an attacker could search for one. So if the number is in
         // use, take the next free one.
-        std::string account;
-        size_t number = std::hash<std::string>()(who) % 900'000'000;
-        do {
-            account = std::to_string(100'000'000 + number++ % 900'000'000);
-        } while (!m_taken.insert(account).second);
-        m_accounts[key] = account;
+        while (m_taken.contains(account)) {
+            ++number;
+            account = std::to_string(Smallest + number % Count);
+        }
+        m_taken.insert(account);
+
+        m_accounts[digest] = account;
         if (!m_file.empty()) WriteFile(m_file, Json(m_accounts).dump(2) + "\n");
         return account;
     }
@@ -83,9 +92,12 @@ private:
     std::filesystem::path m_file;
     /// Account numbers, by the SHA-256 digest of the text that identifies the user.
     std::map<std::string, std::string> m_accounts;
+    /// All account numbers in `m_accounts`.
     std::set<std::string> m_taken;
 };
 
+/// Returns the handler for one way of signing in. The response sets two cookies: the account and a new token,
+/// with which the client proves that it's signed in.
 LocalServer::Handler SignInHandler(const LocalServer& server,
                                    const std::shared_ptr<AccountRegistry>& registry, Identify identify) {
     return OnlySigned(server, [&server, registry, identify](const Request& request, Reply reply) {
@@ -108,8 +120,10 @@ LocalServer::Handler WithAccount(const LocalServer& server,
                                  std::function<Json(const std::string& account)> act) {
     return [&server, act](const Request& request, Reply reply) {
         std::string account = server.Options().accounts->Find(request);
-        if (account.empty()) return (void)reply.Status(401).Send("nobody is signed in\n");
-        Send(reply, act(account));
+        if (account.empty())
+            reply.Status(401).Send("nobody is signed in\n");
+        else
+            Send(reply, act(account));
     };
 }
 
@@ -119,29 +133,33 @@ LocalServer::Handler WithAccount(const LocalServer& server,
 /// the signed-in account. The world server only lets in accounts that have signed in here.
 void AddSignIn(LocalServer& server) {
     const auto registry = std::make_shared<AccountRegistry>(server.Options().accountsFile);
-    const std::string sign = "/vr/account/platform/auth/v1/";
-    server.Route("POST", sign + "anonymous/login", SignInHandler(server, registry, IdentifyByDevice));
-    server.Route("POST", sign + "pass/login", SignInHandler(server, registry, IdentifyByCookie));
-    server.Route("POST", sign + "verification_code/verify", SignInHandler(server, registry, IdentifyByPhone));
-    server.Route("POST", sign + "verification_code/get", OnlySigned(server, [](const Request&, Reply reply) {
-                     Send(reply, {{"error_code", 0}, {"error_msg", ""}});
-                 }));
+    const std::string signIn = "/vr/account/platform/auth/v1/";
+    server.Route("POST", signIn + "anonymous/login", SignInHandler(server, registry, IdentifyByDevice));
+    server.Route("POST", signIn + "pass/login", SignInHandler(server, registry, IdentifyByCookie));
+    server.Route("POST", signIn + "verification_code/verify",
+                 SignInHandler(server, registry, IdentifyByPhone));
 
-    const std::string own = "/ostrel/api/v2/";
-    server.Route(
-        "GET", own + "vr/client/tenant/query",
-        OnlySigned(server, WithAccount(server, [](const std::string&) {
-                       return Json{{"code", 0}, {"message", ""}, {"data", {{"tenant_id", "ostrel"}}}};
-                   })));
+    // Clients ask here for a text message with the code. There is nothing to send (see PhoneCode()).
+    const auto onCodeRequest = [](const Request&, Reply reply) {
+        Send(reply, {{"error_code", 0}, {"error_msg", ""}});
+    };
+    server.Route("POST", signIn + "verification_code/get", OnlySigned(server, onCodeRequest));
+
+    const std::string api = "/ostrel/api/v2/";
+    const auto getTenant = [](const std::string&) {
+        return Json{{"code", 0}, {"message", ""}, {"data", {{"tenant_id", "ostrel"}}}};
+    };
+    server.Route("GET", api + "vr/client/tenant/query", OnlySigned(server, WithAccount(server, getTenant)));
+
     // Clients ask here whether the account that they remember is still valid.
-    server.Route("GET", own + "vr/client/user/info", WithAccount(server, [](const std::string&) {
-                     return Json{{"error_code", "suc0000"}};
-                 }));
-    server.Route("POST", own + "client/user/cancel",
-                 OnlySigned(server, WithAccount(server, [&server](const std::string& account) {
-                                server.Options().accounts->Remove(account);
-                                return Json{{"code", 0}, {"message", ""}};
-                            })));
+    const auto confirmAccount = [](const std::string&) { return Json{{"error_code", "suc0000"}}; };
+    server.Route("GET", api + "vr/client/user/info", WithAccount(server, confirmAccount));
+
+    const auto removeAccount = [&server](const std::string& account) {
+        server.Options().accounts->Remove(account);
+        return Json{{"code", 0}, {"message", ""}};
+    };
+    server.Route("POST", api + "client/user/cancel", OnlySigned(server, WithAccount(server, removeAccount)));
 }
 
 }  // namespace outside

@@ -13,36 +13,45 @@ namespace outside {
 
 namespace {
 
+/// Size of 60 seconds of sound, in bytes.
 constexpr size_t LongestRecording = 60 * speech::Rate * sizeof(int16_t);
 /// `MostTexts`: how many texts may wait to be spoken. `MostRecordings`: how many recordings may wait to be
 /// recognised. Both numbers include those whose client has disconnected, since they stay in the queue.
 constexpr size_t MostTexts = 100, MostRecordings = 20;
+/// Name of the thread on which recordings are recognised.
 constexpr char Recognising[] = "recognising";
 
 // ---- Text to speech
 
+/// Converts sound to the format that the client has asked for: "wav", "pcm-16k" or "pcm-8k".
+std::string ToFormat(const speech::Samples& samples, const std::string& format) {
+    if (format == "wav") return speech::ToWav(samples);
+    if (format == "pcm-16k") return speech::ToBytes(samples);
+    return speech::ToBytes(speech::Resample(samples, speech::Rate, 8000));
+}
+
 void SendSpeech(const LocalServer& server, const Json& body, const Reply& reply) {
     const std::string text = body.at("text"), format = body.at("format");
-    if (format != "wav" && format != "pcm-16k" && format != "pcm-8k")
+    const bool isKnownFormat = format == "wav" || format == "pcm-16k" || format == "pcm-8k";
+    if (!isKnownFormat)
         return Send(reply, speech::Failure("err4003", "the format must be wav, pcm-16k or pcm-8k"));
     if (text.size() > limits::Sentence)
         return Send(reply, speech::Failure("err4001", "the text is too long"));
     if (server.PendingWork(speech::SpeakingThread) >= MostTexts)
         return Send(reply, speech::Failure("err5000", "too many texts are waiting for the speech synthesis"));
-    const speech::SynthesisOptions options{body.at("voice") != speech::MaleVoice, body.at("speed"),
-                                           body.at("pitch"), body.at("volume")};
-    const auto say = [=] {
-        const speech::Samples samples = speech::Synthesise(text, options).samples;
-        const std::string sound = format == "wav" ? speech::ToWav(samples)
-                                  : format == "pcm-16k"
-                                      ? speech::ToBytes(samples)
-                                      : speech::ToBytes(speech::Resample(samples, speech::Rate, 8000));
-        return ToBase64(sound);
+
+    const speech::SynthesisOptions options{.woman = body.at("voice") != speech::MaleVoice,
+                                           .speed = body.at("speed"),
+                                           .pitch = body.at("pitch"),
+                                           .volume = body.at("volume")};
+    const auto speak = [text, format, options] {
+        return ToBase64(ToFormat(speech::Synthesise(text, options).samples, format));
     };
-    server.RunInBackground(speech::SpeakingThread, say, [reply](const std::optional<std::string>& audio) {
+    const auto onSpoken = [reply](const std::optional<std::string>& audio) {
         Send(reply, audio ? speech::Success({{"audio", *audio}})
                           : speech::Failure("err5000", "the speech synthesis has failed"));
-    });
+    };
+    server.RunInBackground(speech::SpeakingThread, speak, onSpoken);
 }
 
 // ---- Speech recognition
@@ -55,27 +64,31 @@ struct Recognition {
     std::shared_ptr<speech::RecogniserPool> recognisers = std::make_shared<speech::RecogniserPool>();
 };
 
+/// Recognises a whole recording, and sends the text.
 void Recognise(const LocalServer& server, Recognition& recognition, const Json& body, const Reply& reply) {
     if (body.at("format") != "pcm" || body.at("rate") != speech::Rate)
         return Send(reply, speech::Failure("err4003", "the sound must be PCM with 16000 samples per second"));
     if (server.PendingWork(Recognising) >= MostRecordings)
         return Send(reply,
                     speech::Failure("err5000", "too many recordings are waiting for the speech recognition"));
+
     const auto bytes = FromBase64(body.at("speech").get_ref<const std::string&>());
     if (!bytes || body.at("len") != bytes->size())
         return Send(reply, speech::Failure("err4000", "the sound is incomplete or isn't valid Base64"));
     if (bytes->size() > LongestRecording)
         return Send(reply, speech::Failure("err4001", "the sound is too long"));
-    const auto hear = [pool = recognition.recognisers, expected = recognition.assistant.Questions(),
-                       samples = speech::FromBytes(*bytes)] {
+
+    const auto recognise = [pool = recognition.recognisers, expected = recognition.assistant.Questions(),
+                            samples = speech::FromBytes(*bytes)] {
         const auto recogniser = pool->Acquire();
         recogniser->Expect(expected);
         return recogniser->Recognise(samples);
     };
-    server.RunInBackground(Recognising, hear, [reply](const std::optional<std::string>& text) {
+    const auto onRecognised = [reply](const std::optional<std::string>& text) {
         Send(reply, text ? speech::Success({{"result", *text}})
                          : speech::Failure("err5000", "the speech recognition has failed"));
-    });
+    };
+    server.RunInBackground(Recognising, recognise, onRecognised);
 }
 
 /// Recognises speech while the user is still speaking. The client sends START, then sound, then FINISH or
@@ -88,14 +101,19 @@ public:
     void Receive(const std::string& message, bool binary) {
         if (m_ended) return;
         if (binary) return RecogniseSound(message);
-        const Json json = ParseJson(message, false);
-        const std::string type = json.is_object() && json.contains("type") && json["type"].is_string()
-                                     ? json["type"].get<std::string>()
-                                     : "";
-        if (type == "START" && !m_recogniser) return Start(json.value("data", Json()));
-        if (type == "FINISH" && m_recogniser) return Finish();
-        if (type == "CANCEL") return End();
-        Fail("this message is unknown, or was sent at the wrong time");
+
+        const Json json = ParseJson(message, /*throws=*/false);
+        const bool hasType = json.is_object() && json.contains("type") && json["type"].is_string();
+        const std::string type = hasType ? json["type"].get<std::string>() : "";
+        const bool isStarted = m_recogniser != nullptr;
+        if (type == "START" && !isStarted)
+            Start(json.value("data", Json()));
+        else if (type == "FINISH" && isStarted)
+            Finish();
+        else if (type == "CANCEL")
+            End();
+        else
+            Fail("this message is unknown, or was sent at the wrong time");
     }
     /// Closes the connection. Drops the sound that hasn't been recognised yet.
     void End() {
@@ -107,81 +125,97 @@ public:
     }
 
 private:
+    /// The text to send to the client after a step of the recognition, if there is any.
     using Heard = std::optional<speech::Recogniser::LiveText>;
 
     void Start(const Json& data) {
-        if (!data.is_object() || data.value("format", Json()) != "pcm" ||
-            data.value("sample", Json()) != speech::Rate)
-            return Fail("the sound must be PCM with 16000 samples per second");
+        const bool isKnownFormat = data.is_object() && data.value("format", Json()) == "pcm" &&
+                                   data.value("sample", Json()) == speech::Rate;
+        if (!isKnownFormat) return Fail("the sound must be PCM with 16000 samples per second");
+
         EndAfterSilence();
         m_recogniser = std::make_shared<std::shared_ptr<speech::Recogniser>>();
-        RunInOrder([recogniser = m_recogniser, pool = m_recognition.recognisers,
-                    expected = m_recognition.assistant.Questions()]() -> Heard {
+        const auto prepare = [recogniser = m_recogniser, pool = m_recognition.recognisers,
+                              expected = m_recognition.assistant.Questions()]() -> Heard {
             *recogniser = pool->Acquire();
             (*recogniser)->Expect(expected);
             return std::nullopt;
-        });
+        };
+        RunInOrder(prepare);
     }
 
     void RecogniseSound(const std::string& bytes) {
         if (!m_recogniser) return Fail("sound came before START");
-        ++m_messages;
-        m_waiting += bytes.size();
-        if (m_waiting > LongestRecording) return Fail("the sound arrives faster than it can be recognised");
-        RunInOrder(
-            [recogniser = m_recogniser, samples = speech::FromBytes(bytes)] {
-                return *recogniser ? (*recogniser)->RecogniseNext(samples) : Heard();
-            },
-            [this, size = bytes.size()] { m_waiting -= size; });
+        ++m_soundMessages;
+        m_waitingBytes += bytes.size();
+        if (m_waitingBytes > LongestRecording)
+            return Fail("the sound arrives faster than it can be recognised");
+
+        auto recognise = [recogniser = m_recogniser, samples = speech::FromBytes(bytes)] {
+            return *recogniser ? (*recogniser)->RecogniseNext(samples) : Heard();
+        };
+        const auto onRecognised = [this, size = bytes.size()] { m_waitingBytes -= size; };
+        RunInOrder(std::move(recognise), onRecognised);
     }
 
     /// Ends the dictation when no sound has arrived for a while, even if the connection is still open. The
     /// client may have lost the network, and all users share a few recognisers.
     void EndAfterSilence() {
-        m_server.After(std::chrono::seconds(30), [weak = weak_from_this(), messages = m_messages] {
+        const auto check = [weak = weak_from_this(), earlierMessages = m_soundMessages] {
             const auto self = weak.lock();
-            if (!self || self->m_ended || self->m_finishes) return;
-            if (self->m_messages == messages) return self->Fail("no sound has arrived for 30 seconds");
-            self->EndAfterSilence();
-        });
+            if (!self || self->m_ended || self->m_isFinishing) return;
+            const bool isSilent = self->m_soundMessages == earlierMessages;
+            if (isSilent)
+                self->Fail("no sound has arrived for 30 seconds");
+            else
+                self->EndAfterSilence();
+        };
+        m_server.After(std::chrono::seconds(30), check);
     }
 
+    /// Recognises the rest of the sound, then closes the connection.
     void Finish() {
-        m_finishes = true;
-        RunInOrder([recogniser = m_recogniser] { return *recogniser ? (*recogniser)->Finish() : Heard(); },
-                   [this] { End(); });
+        m_isFinishing = true;
+        const auto finish = [recogniser = m_recogniser] {
+            return *recogniser ? (*recogniser)->Finish() : Heard();
+        };
+        RunInOrder(finish, [this] { End(); });
     }
 
     /// Runs `listen` on another thread, in the order of the calls. Then sends the recognised text to the
     /// client, if there is any, and calls `then` on the server's thread.
     void RunInOrder(
         std::function<Heard()> listen, std::function<void()> then = [] {}) {
-        const auto unlessEnded = [self = shared_from_this(), listen = std::move(listen)] {
+        const auto listenUnlessEnded = [self = shared_from_this(), listen = std::move(listen)] {
             return self->m_ended ? Heard() : listen();
         };
+        // `heard` is null if `listen` has thrown an exception. Otherwise it contains the result of `listen`,
+        // which is null if there is no text to send.
+        auto onHeard = [self = shared_from_this(),
+                        then = std::move(then)](const std::optional<Heard>& heard) {
+            if (self->m_ended) return;
+            if (!heard) return self->Fail("the speech recognition has failed");
+            const Heard& text = *heard;
+            if (text) self->SendText(*text);
+            then();
+        };
         // Live speech has a thread of its own, so that long recordings don't delay it.
-        m_server.RunInBackground(
-            "listening", unlessEnded,
-            [self = shared_from_this(), then = std::move(then)](const std::optional<Heard>& heard) {
-                if (self->m_ended) return;
-                if (!heard) return self->Fail("the speech recognition has failed");
-                if (*heard) self->SendText(**heard);
-                then();
-            });
+        m_server.RunInBackground("listening", listenUnlessEnded, std::move(onHeard));
     }
 
     void SendText(const speech::Recogniser::LiveText& liveText) {
         // Clients join the sentences without a space, so start each one but the first with a space. Don't add
         // one before digits, because users may pause in the middle of a number.
-        const bool apart =
-            m_told && !liveText.text.empty() && !std::isdigit(static_cast<unsigned char>(liveText.text[0]));
+        const bool needsSpace = m_hasSentSentence && !liveText.text.empty() &&
+                                !std::isdigit(static_cast<unsigned char>(liveText.text[0]));
         const Json result = {{"type", liveText.finished ? "FIN_TEXT" : "MID_TEXT"},
                              {"err_no", 0},
-                             {"result", (apart ? " " : "") + liveText.text}};
+                             {"result", (needsSpace ? " " : "") + liveText.text}};
         m_socket.SendText(result.dump());
-        if (liveText.finished && !liveText.text.empty()) m_told = true;
+        if (liveText.finished && !liveText.text.empty()) m_hasSentSentence = true;
     }
 
+    /// Sends an error, then closes the connection.
     void Fail(const char* reason) {
         m_socket.SendText(
             Json{{"type", "FIN_TEXT"}, {"err_no", 4000}, {"err_msg", reason}, {"result", ""}}.dump());
@@ -195,11 +229,24 @@ private:
     /// only that thread may use it. It stays null if all recognisers are in use.
     std::shared_ptr<std::shared_ptr<speech::Recogniser>> m_recogniser;
     std::atomic<bool> m_ended = false;
-    bool m_told = false, m_finishes = false;
-    /// `m_waiting`: size of the sound that hasn't been recognised yet, in bytes. `m_messages`: number of
+    /// `m_hasSentSentence`: whether the client has got at least one finished sentence. `m_isFinishing`:
+    /// whether the client has sent FINISH.
+    bool m_hasSentSentence = false, m_isFinishing = false;
+    /// `m_waitingBytes`: size of the sound that hasn't been recognised yet. `m_soundMessages`: number of
     /// messages with sound so far.
-    size_t m_waiting = 0, m_messages = 0;
+    size_t m_waitingBytes = 0, m_soundMessages = 0;
 };
+
+/// Adds a route for signed requests with a JSON body, which is passed to `handler`.
+void AddSpeechRoute(LocalServer& server, const std::string& path,
+                    const std::function<void(const Json& body, const Reply& reply)>& handler) {
+    const auto onPost = [handler](const Request& request, Reply reply) {
+        if (request.Header("Response-Type") != "sync")
+            return Send(reply, speech::Failure("err4000", "only the response type \"sync\" is supported"));
+        speech::Respond(request.body, reply, [&](const Json& body) { handler(body, reply); });
+    };
+    server.Route("POST", "/meta/open/api/capability/v1/task" + path, OnlySigned(server, onPost));
+}
 
 }  // namespace
 
@@ -207,33 +254,27 @@ private:
 /// the user is still speaking. The voices speak Chinese and English, and the Chinese one also reads English
 /// words in a Chinese text. Recognition works for English only.
 void AddSpeech(LocalServer& server) {
-    const std::string tasks = "/meta/open/api/capability/v1/task";
-    const auto add = [&](const std::string& path, std::function<void(const Json&, const Reply&)> handler) {
-        server.Route(
-            "POST", tasks + path, OnlySigned(server, [handler](const Request& request, Reply reply) {
-                if (request.Header("Response-Type") != "sync")
-                    return Send(reply,
-                                speech::Failure("err4000", "only the response type \"sync\" is supported"));
-                speech::Respond(request.body, reply, [&](const Json& body) { handler(body, reply); });
-            }));
-    };
-    add("/text2audio/submit",
-        [&server](const Json& body, const Reply& reply) { SendSpeech(server, body, reply); });
+    const auto speak = [&server](const Json& body, const Reply& reply) { SendSpeech(server, body, reply); };
+    AddSpeechRoute(server, "/text2audio/submit", speak);
+
     const auto recognition = std::make_shared<Recognition>(server.Options());
-    add("/standard/asr/submit", [&server, recognition](const Json& body, const Reply& reply) {
+    const auto recognise = [&server, recognition](const Json& body, const Reply& reply) {
         Recognise(server, *recognition, body, reply);
-    });
-    server.OnSocket(
-        "/meta/open/ws/capability/v1/task/realtime/asr/submit",
-        [&server, recognition](const Request& opening, Socket socket) {
-            if (!IsValidSignature(opening.Header("X-Qor-Signature"), TextToSign(opening), server.Options()))
-                return socket.Close(1008, "the signature is missing or wrong");
-            const auto dictation = std::make_shared<Dictation>(server, *recognition, socket);
-            socket.OnMessage([dictation](const std::string& message, bool binary) {
-                dictation->Receive(message, binary);
-            });
-            socket.OnClose([dictation](int, const std::string&) { dictation->End(); });
-        });
+    };
+    AddSpeechRoute(server, "/standard/asr/submit", recognise);
+
+    const auto startDictation = [&server, recognition](const Request& opening, Socket socket) {
+        if (!IsValidSignature(opening.Header("X-Qor-Signature"), TextToSign(opening), server.Options())) {
+            constexpr int PolicyViolation = 1008;
+            socket.Close(PolicyViolation, "the signature is missing or wrong");
+            return;
+        }
+        const auto dictation = std::make_shared<Dictation>(server, *recognition, socket);
+        socket.OnMessage(
+            [dictation](const std::string& message, bool binary) { dictation->Receive(message, binary); });
+        socket.OnClose([dictation](int, const std::string&) { dictation->End(); });
+    };
+    server.OnSocket("/meta/open/ws/capability/v1/task/realtime/asr/submit", startDictation);
 }
 
 }  // namespace outside

@@ -17,12 +17,12 @@ void AddWeb(LocalServer& server) {
                                      {"/app/login", "login.html", Html},
                                      {"/web/style.css", "style.css", "text/css; charset=utf-8"},
                                      {"/web/qr.js", "qr.js", "text/javascript; charset=utf-8"}};
+    const std::filesystem::path folder = AnswersFolder(server.Options()) / "web";
     for (const File& file : Files) {
-        server.Route(
-            "GET", file.path,
-            [file, path = AnswersFolder(server.Options()) / "web" / file.name](const Request&, Reply reply) {
-                reply.Header("Cache-Control", "no-cache").Send(ReadFile(path), file.type);
-            });
+        const auto sendFile = [path = folder / file.name, type = file.type](const Request&, Reply reply) {
+            reply.Header("Cache-Control", "no-cache").Send(ReadFile(path), type);
+        };
+        server.Route("GET", file.path, sendFile);
     }
 }
 

@@ -39,26 +39,36 @@ public:
     /// Creates a code. If there are too many codes, first drops the one whose page has been silent for the
     /// longest time.
     void Begin(const Json&, const Request&, const Reply& reply) {
-        constexpr size_t Most = 1000;
+        constexpr size_t MostCodes = 1000;
         std::erase_if(m_pending, [](const auto& entry) { return entry.second.end < Clock::now(); });
-        if (m_pending.size() >= Most)
-            m_pending.erase(std::ranges::min_element(m_pending, {}, [](const auto& entry) {
+        if (m_pending.size() >= MostCodes) {
+            // Among pages that have never asked for the state, the one with the oldest code counts.
+            const auto lastContact = [](const auto& entry) {
                 return std::pair(entry.second.asked, entry.second.end);
-            }));
+            };
+            m_pending.erase(std::ranges::min_element(m_pending, {}, lastContact));
+        }
+
         const std::string code = RandomKey(6);
-        const PendingSignIn& pending = m_pending[code] = {RandomKey(16), Clock::now() + Patience};
+        const PendingSignIn pending{.key = RandomKey(16), .end = Clock::now() + Patience};
+        m_pending[code] = pending;
         Send(reply, {{"code", code},
                      {"key", pending.key},
                      {"address", m_server.Url("/q/" + code)},
                      {"seconds", Patience.count()}});
     }
 
+    /// Tells the client's page whether the user has decided. With "done", the page also gets the cookie.
     void SendCurrentState(const Json& body, const Request&, const Reply& reply) {
         const auto found = Find(body);
         if (found == m_pending.end() || body.at("key") != found->second.key) return SendState(reply, "over");
         found->second.asked = Clock::now();
+
+        // The user's decision is handed out only once.
         const PendingSignIn pending = found->second;
-        if (pending.state == "refused" || pending.state == "done") m_pending.erase(found);
+        const bool isDecided = pending.state == "refused" || pending.state == "done";
+        if (isDecided) m_pending.erase(found);
+
         if (pending.state == "done")
             reply.Header("Set-Cookie", "ENKAVRO=" + pending.cookie + "; Path=/; HttpOnly; SameSite=Lax");
         SendState(reply, pending.state);
@@ -67,8 +77,10 @@ public:
     /// Notes that the user has opened the address. The user may still refuse.
     void MarkOpened(const Json& body, const Request&, const Reply& reply) {
         const auto found = Find(body);
-        if (found != m_pending.end() && found->second.state == "waiting") found->second.state = "opened";
-        SendState(reply, found == m_pending.end() ? "over" : found->second.state);
+        if (found == m_pending.end()) return SendState(reply, "over");
+        std::string& state = found->second.state;
+        if (state == "waiting") state = "opened";
+        SendState(reply, state);
     }
 
     /// Handles the user's decision. Each browser has its own account, which it proves with a cookie. Browsers
@@ -84,16 +96,21 @@ public:
     }
 
 private:
+    /// Time after which a code becomes invalid.
     static constexpr std::chrono::seconds Patience{180};
 
     static void SendState(const Reply& reply, const std::string& state) { Send(reply, {{"state", state}}); }
 
+    /// Finds the sign-in with the code in `body`. Returns `m_pending.end()` if the code is unknown or no
+    /// longer valid.
     std::map<std::string, PendingSignIn>::iterator Find(const Json& body) {
         const auto found = m_pending.find(body.at("code").get<std::string>());
-        return found != m_pending.end() && found->second.end < Clock::now() ? m_pending.end() : found;
+        const bool isOutdated = found != m_pending.end() && found->second.end < Clock::now();
+        return isOutdated ? m_pending.end() : found;
     }
 
     const LocalServer& m_server;
+    /// The sign-ins that aren't finished yet, by code.
     std::map<std::string, PendingSignIn> m_pending;
 };
 
@@ -102,25 +119,26 @@ private:
 /// Adds the routes for signing in by a code that the user scans with another device.
 void AddWebSignIn(LocalServer& server) {
     const auto signIn = std::make_shared<CodeSignIn>(server);
-    const auto add = [&](const char* path,
-                         void (CodeSignIn::*method)(const Json&, const Request&, const Reply&)) {
+    using Method = void (CodeSignIn::*)(const Json&, const Request&, const Reply&);
+    const auto addRoute = [&](const char* path, Method method) {
         server.Route("POST", path, OnlyOwnPages(std::bind_front(method, signIn)));
     };
-    add("/app/login/begin", &CodeSignIn::Begin);
-    add("/app/login/wait", &CodeSignIn::SendCurrentState);
-    add("/app/login/look", &CodeSignIn::MarkOpened);
-    add("/app/login/answer", &CodeSignIn::HandleDecision);
-    server.Route(
-        "GET", "/q/*",
-        [page = AnswersFolder(server.Options()) / "web/confirm.html"](const Request& request, Reply reply) {
-            // Set the cookie at each visit, so that it's valid for another year. The browser keeps its
-            // account until then.
-            std::string cookie = request.Cookie("KAVRO");
-            if (cookie.empty()) cookie = RandomKey(32);
-            reply.Header("Set-Cookie",
-                         "KAVRO=" + cookie + "; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax");
-            reply.Send(ReadFile(page), "text/html; charset=utf-8");
-        });
+    // The client's page uses the first two routes, the browser on the other device the last two.
+    addRoute("/app/login/begin", &CodeSignIn::Begin);
+    addRoute("/app/login/wait", &CodeSignIn::SendCurrentState);
+    addRoute("/app/login/look", &CodeSignIn::MarkOpened);
+    addRoute("/app/login/answer", &CodeSignIn::HandleDecision);
+
+    const std::filesystem::path page = AnswersFolder(server.Options()) / "web/confirm.html";
+    const auto openAddress = [page](const Request& request, Reply reply) {
+        // Set the cookie at each visit, so that it's valid for another year. The browser keeps its account
+        // until then.
+        std::string cookie = request.Cookie("KAVRO");
+        if (cookie.empty()) cookie = RandomKey(32);
+        reply.Header("Set-Cookie", "KAVRO=" + cookie + "; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax");
+        reply.Send(ReadFile(page), "text/html; charset=utf-8");
+    };
+    server.Route("GET", "/q/*", openAddress);
 }
 
 }  // namespace outside

@@ -31,23 +31,60 @@ void UpdateRegularly(LocalServer& server, const std::shared_ptr<Parts>&... parts
 /// gets no token for the voice room of any space in that time.
 void AddVoiceControl(LocalServer& server, const std::shared_ptr<world::Town>& town,
                      const std::shared_ptr<rooms::Rooms>& rooms) {
-    server.Route(
-        "POST", "/control/voices", WithControlKey(server, [town, rooms](const Request& request, Reply reply) {
-            const Json order = ParseJson(request.body);
-            const auto role = std::find_if(town->roles.begin(), town->roles.end(), [&](const auto& one) {
-                return one.second.visit && order.at("role") == one.second.name;
-            });
-            if (role == town->roles.end()) throw std::invalid_argument("no player with this name is online");
-            if (order.contains("ban")) {
-                role->second.bannedUntil = UtcMilliseconds() + order["ban"].get<uint64_t>() * 1000;
-                rooms->Silence(role->first, role->second.bannedUntil);
-            } else {
-                const Json heard = {{"type", "audio"}, {"result", {{"words", order.at("words")}}}};
-                if (!rooms->SendMessage(role->first, heard.dump()))
-                    throw std::invalid_argument("the player is in no voice room");
-            }
-            reply.Send("done\n");
-        }));
+    const auto onPost = [town, rooms](const Request& request, Reply reply) {
+        const Json order = ParseJson(request.body);
+        const auto found = std::find_if(town->roles.begin(), town->roles.end(), [&](const auto& entry) {
+            const bool hasClient = entry.second.visit != nullptr;
+            return hasClient && order.at("role") == entry.second.name;
+        });
+        if (found == town->roles.end()) throw std::invalid_argument("no player with this name is online");
+
+        auto& [id, role] = *found;
+        if (order.contains("ban")) {
+            role.bannedUntil = UtcMilliseconds() + order["ban"].get<uint64_t>() * 1000;
+            rooms->Silence(id, role.bannedUntil);
+        } else {
+            const Json report = {{"type", "audio"}, {"result", {{"words", order.at("words")}}}};
+            const bool isSent = rooms->SendMessage(id, report.dump());
+            if (!isSent) throw std::invalid_argument("the player is in no voice room");
+        }
+        reply.Send("done\n");
+    };
+    server.Route("POST", "/control/voices", WithControlKey(server, onPost));
+}
+
+/// Adds the residents, the theatre and the town's guide to the world, and updates them from then on.
+void StartWorldUpdates(LocalServer& server, const std::shared_ptr<world::Town>& town) {
+    constexpr const world::Space& square = world::SpaceWithScene("Plaza");
+    town->people = std::make_shared<LiveFile>(server.Options(), "people.json");
+    const auto residents = std::make_shared<world::Residents>(*town, square, server.Options().residents);
+    UpdateRegularly(server, residents, std::make_shared<world::Venue>(*town, server),
+                    std::make_shared<world::TownGuide>(*town, square.CopyId(), server.Options()),
+                    std::make_shared<world::ResidentFriendships>(*town));
+}
+
+/// Adds the WebSocket of the voice rooms, and starts the server's own sounds and pictures there.
+std::shared_ptr<rooms::Rooms> AddVoiceRooms(LocalServer& server) {
+    const auto rooms = std::make_shared<rooms::Rooms>(server);
+    const auto programme = std::make_shared<rooms::Programme>(server, *rooms);
+    // The handler also keeps `programme` alive.
+    server.OnSocket("/rooms",
+                    [rooms, programme](const Request&, Socket socket) { rooms->AcceptSocket(socket); });
+    return rooms;
+}
+
+/// Adds the route from which clients download voice messages.
+void AddVoiceMessages(LocalServer& server, const std::shared_ptr<world::Messenger>& messenger) {
+    server.Route("GET", "/voices/*", [messenger](const Request& request, Reply reply) {
+        const std::string wav = messenger->ReadVoice(request.path);
+        if (wav.empty()) {
+            reply.Status(404).Send("no such message\n");
+            return;
+        }
+        // Don't use SendFile(), which would write the file's name to the log. Only the two users who talk to
+        // each other may know it.
+        reply.Send(wav, "audio/wav");
+    });
 }
 
 }  // namespace
@@ -59,30 +96,22 @@ void AddWorld(LocalServer& server) {
                                                     server.Options().rolesFile, server.Options().log);
     world::AddPortraits(server, town);
     world::AddShop(server, town);
-    constexpr const world::Space& square = world::SpaceWithScene("Plaza");
-    town->people = std::make_shared<LiveFile>(server.Options(), "people.json");
-    const auto residents = std::make_shared<world::Residents>(*town, square, server.Options().residents);
-    UpdateRegularly(server, residents, std::make_shared<world::Venue>(*town, server),
-                    std::make_shared<world::TownGuide>(*town, square.CopyId(), server.Options()),
-                    std::make_shared<world::ResidentFriendships>(*town));
-    const auto rooms = std::make_shared<rooms::Rooms>(server);
-    const auto programme = std::make_shared<rooms::Programme>(server, *rooms);
-    server.OnSocket("/rooms",
-                    [rooms, programme](const Request&, Socket socket) { rooms->AcceptSocket(socket); });
+    StartWorldUpdates(server, town);
+
+    const std::shared_ptr<rooms::Rooms> rooms = AddVoiceRooms(server);
     AddVoiceControl(server, town, rooms);
+
     const auto messenger = std::make_shared<world::Messenger>(*town, server);
-    server.Route("GET", "/voices/*", [messenger](const Request& request, Reply reply) {
-        const std::string wav = messenger->ReadVoice(request.path);
-        if (wav.empty()) return (void)reply.Status(404).Send("no such message\n");
-        // Don't use SendFile(), which would write the file's name to the log. Only the two users who talk to
-        // each other may know it.
-        reply.Send(wav, "audio/wav");
-    });
+    AddVoiceMessages(server, messenger);
+
     server.OnSocket("/world", [&server, town, rooms, messenger](const Request&, Socket socket) {
         const auto visit = std::make_shared<world::Visit>(*town, server, *rooms, *messenger, socket);
         socket.OnMessage([visit](const std::string& message, bool) { visit->Receive(message); });
+        // `visit = visit` makes the captured pointer non-const, so that it can be reset.
         socket.OnClose([visit = visit, town](int code, const std::string&) mutable {
-            if (code == 1006) visit->OnConnectionLost();
+            constexpr int WithoutCloseMessage = 1006;
+            if (code == WithoutCloseMessage) visit->OnConnectionLost();
+            // Destroy the visit while `town` certainly exists, because its destructor uses the town.
             visit.reset();
         });
     });

@@ -14,11 +14,17 @@ namespace {
 /// Returns the text in lower case and without punctuation, with a space between words and at both ends.
 std::string NormaliseText(std::string text) {
     for (const std::string_view mark : {"？", "。", "，", "！", "、", "：", "；", "“", "”", "…"}) {
-        for (size_t at = 0; (at = text.find(mark, at)) != text.npos;) text.replace(at, mark.size(), " ");
+        size_t position = text.find(mark);
+        while (position != text.npos) {
+            text.replace(position, mark.size(), " ");
+            position = text.find(mark, position);
+        }
     }
+
     std::string plain = " ";
     for (const unsigned char c : text) {
-        if (c >= 0x80 || std::isalnum(c) || c == '\'')
+        const bool isAscii = c < 0x80;
+        if (!isAscii || std::isalnum(c) || c == '\'')
             plain += static_cast<char>(std::tolower(c));
         else if (plain.back() != ' ')
             plain += ' ';
@@ -39,20 +45,26 @@ std::string CurrentTimeText(bool chinese) {
     return text;
 }
 
+/// Returns whether a rule applies to users in this space. Rules without the list `spaces` apply everywhere.
 bool AppliesIn(uint64_t space, const Json& rule) {
     const auto spaces = rule.find("spaces");
     return spaces == rule.end() || std::find(spaces->begin(), spaces->end(), space) != spaces->end();
 }
 
-const Json* Find(const Json& rules, const std::string& question, uint64_t space) {
+/// Returns the rule that answers a question (see Assistant), or null if there is none.
+const Json* FindRule(const Json& rules, const std::string& question, uint64_t space) {
     const std::string plain = NormaliseText(question);
+    // The rule with the longest matching entry in `words` so far, and the size of this entry.
     const Json* found = nullptr;
     size_t longest = 0;
     for (const Json& rule : rules) {
         if (!AppliesIn(space, rule)) continue;
+
+        // If the whole question is in the list, no other rule can be better.
         for (const Json& ask : rule.at("ask")) {
             if (NormaliseText(ask) == plain) return &rule;
         }
+
         for (const std::string word : rule.at("words")) {
             if (word.size() <= longest || !ContainsWord(plain, word)) continue;
             longest = word.size();
@@ -81,19 +93,25 @@ Assistant::Reply Assistant::Ask(const std::string& question, uint64_t space) {
 
 Assistant::Reply Assistant::FindAnswer(const std::string& question, uint64_t space) {
     const Json& file = m_rules.Read();
-    const Json* const rule = Find(file.at("rules"), question, space);
+    const Json* const rule = FindRule(file.at("rules"), question, space);
     if (!rule) return {};
-    const bool chinese = IsChinese(question);
-    Reply reply{.text = rule->at(chinese ? "chinese" : "english")};
-    constexpr std::string_view Time = "{time}";
-    if (const size_t at = reply.text.find(Time); at != reply.text.npos)
-        reply.text.replace(at, Time.size(), CurrentTimeText(chinese));
+
+    const bool isChinese = IsChinese(question);
+    Reply reply{.text = rule->at(isChinese ? "chinese" : "english")};
+    constexpr std::string_view TimePlaceholder = "{time}";
+    const size_t placeholder = reply.text.find(TimePlaceholder);
+    if (placeholder != reply.text.npos)
+        reply.text.replace(placeholder, TimePlaceholder.size(), CurrentTimeText(isChinese));
+
     for (const Json& number : rule->value("place", Json::array()))
         reply.place += (reply.place.empty() ? "" : " ") + number.dump();
-    const Json& draw = file.at("draw");
+
+    // The list `draw` has the words with which users ask for a drawing.
+    const Json& drawWords = file.at("draw");
     const std::string plain = NormaliseText(question);
-    if (std::any_of(draw.begin(), draw.end(), [&](const Json& word) { return ContainsWord(plain, word); }))
-        reply.picture = rule->value("picture", "");
+    const bool asksForDrawing = std::any_of(drawWords.begin(), drawWords.end(),
+                                            [&](const Json& word) { return ContainsWord(plain, word); });
+    if (asksForDrawing) reply.picture = rule->value("picture", "");
     return reply;
 }
 

@@ -13,6 +13,7 @@ struct Mouth {
     float jaw, funnel, pucker, stretch, press, roll;
 };
 
+/// Returns the shape for a letter. The weights are in the order jaw, funnel, pucker, stretch, press, roll.
 constexpr Mouth MouthOf(char letter) {
     switch (letter) {
         case 'A':  // as in "far"
@@ -74,15 +75,20 @@ std::vector<Keyframe> MouthKeyframes(const Speech& speech) {
     for (size_t i = 0; i < speech.phonemes.size(); ++i) {
         const auto entry = table.find(speech.phonemes[i].name);
         if (entry == table.end()) continue;
+        const std::string_view shapes = entry->second;
+        const bool isLast = i + 1 == speech.phonemes.size();
         const double start = speech.phonemes[i].start;
-        const double end = i + 1 < speech.phonemes.size() ? speech.phonemes[i + 1].start : speech.Duration();
-        const double each = (end - start) / static_cast<double>(entry->second.size());
+        const double end = isLast ? speech.Duration() : speech.phonemes[i + 1].start;
+        const double shapeTime = (end - start) / static_cast<double>(shapes.size());
         // Skip short pauses: people don't close their mouths between two words.
-        if (entry->second == "-" && each < 2 * Move) continue;
-        for (size_t k = 0; k < entry->second.size(); ++k) {
-            const double from = start + each * static_cast<double>(k), rest = std::min(each / 2, Move);
-            keys.push_back({from + rest, entry->second[k]});
-            if (each > 2 * Move) keys.push_back({from + each - rest, entry->second[k]});
+        if (shapes == "-" && shapeTime < 2 * Move) continue;
+
+        for (size_t k = 0; k < shapes.size(); ++k) {
+            const double shapeStart = start + shapeTime * static_cast<double>(k);
+            const double move = std::min(shapeTime / 2, Move);
+            keys.push_back({shapeStart + move, shapes[k]});
+            // Hold the shape until the mouth moves on.
+            if (shapeTime > 2 * Move) keys.push_back({shapeStart + shapeTime - move, shapes[k]});
         }
     }
     keys.push_back({speech.Duration(), '-'});
@@ -94,23 +100,31 @@ void SetWeights(const Mouth& mouth, Face& face) {
                     mouth.stretch, mouth.press,  mouth.press,  mouth.roll};
 }
 
+/// Returns a shape between `a` (at `part` 0) and `b` (at 1). The mouth starts and stops moving softly.
 Mouth Blend(const Mouth& a, const Mouth& b, float part) {
-    const float soft = part * part * (3 - 2 * part);
-    const auto mix = [soft](float from, float to) { return from + (to - from) * soft; };
+    const float softPart = part * part * (3 - 2 * part);
+    const auto mix = [softPart](float from, float to) { return from + (to - from) * softPart; };
     return {mix(a.jaw, b.jaw),         mix(a.funnel, b.funnel), mix(a.pucker, b.pucker),
             mix(a.stretch, b.stretch), mix(a.press, b.press),   mix(a.roll, b.roll)};
 }
 
 /// Adds a blink every few seconds. The eyes are open again at the end.
 void AddBlinks(std::vector<Face>& faces) {
+    // How far the eyes are closed in each frame of a blink.
     constexpr float Lids[] = {0.6f, 1, 0.9f, 0.4f};
+    // Frames until the first blink, and frames from each blink to the next.
     constexpr size_t First = 30, Pauses[] = {82, 64, 97, 71};
-    size_t count = 0;
-    for (size_t start = First; start + 2 * std::size(Lids) < faces.size(); start += Pauses[count++ % 4]) {
+    size_t blinks = 0;
+    size_t start = First;
+    while (start + 2 * std::size(Lids) < faces.size()) {
         for (size_t i = 0; i < std::size(Lids); ++i) {
+            // The last two weights are those of the eyelids.
             auto& weights = faces[start + i].weights;
-            weights[weights.size() - 2] = weights[weights.size() - 1] = Lids[i];
+            weights[weights.size() - 2] = Lids[i];
+            weights[weights.size() - 1] = Lids[i];
         }
+        start += Pauses[blinks % std::size(Pauses)];
+        ++blinks;
     }
 }
 
@@ -118,21 +132,25 @@ void AddBlinks(std::vector<Face>& faces) {
 
 std::vector<Face> FaceAnimation(const Speech& speech) {
     const std::vector<Keyframe> keys = MouthKeyframes(speech);
-    std::vector<Face> faces(
-        std::max<size_t>(static_cast<size_t>(std::ceil(speech.Duration() / FrameTime)), 1));
-    size_t next = 1;
+    const auto frameCount = static_cast<size_t>(std::ceil(speech.Duration() / FrameTime));
+    std::vector<Face> faces(std::max<size_t>(frameCount, 1));
+
     // Leave the last face as it is, with a closed mouth.
+    size_t next = 1;
     for (size_t i = 0; i + 1 < faces.size(); ++i) {
+        // Find the keyframes before and after the middle of this frame, and blend them.
         const double start = static_cast<double>(i) * FrameTime, middle = start + FrameTime / 2;
         while (next + 1 < keys.size() && keys[next].time < middle) ++next;
         const Keyframe &before = keys[next - 1], &after = keys[next];
         const double part = (middle - before.time) / std::max(after.time - before.time, 1e-6);
         Mouth mouth = Blend(MouthOf(before.letter), MouthOf(after.letter),
                             static_cast<float>(std::clamp(part, 0.0, 1.0)));
+
         // Lips may meet for less time than a frame takes. Show them closed for the whole frame, or nobody
         // would see it.
         for (const Keyframe& key : {before, after}) {
-            if (key.letter == 'M' && key.time >= start && key.time < start + FrameTime) mouth = MouthOf('M');
+            const bool isInFrame = key.time >= start && key.time < start + FrameTime;
+            if (key.letter == 'M' && isInFrame) mouth = MouthOf('M');
         }
         SetWeights(mouth, faces[i]);
     }

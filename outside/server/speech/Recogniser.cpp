@@ -13,9 +13,9 @@ namespace outside::speech {
 
 namespace {
 
-/// Names of the two ways in which the speech recognition can search for text. `Any` finds any English
-/// sentence, `Expected` only digits and the sentences from Expect().
-constexpr char Any[] = "any", Expected[] = "expected";
+/// Names of the two ways in which the speech recognition can search for text. `GeneralSearch` finds any
+/// English sentence, `ExpectedSearch` only digits and the sentences from Expect().
+constexpr char GeneralSearch[] = "any", ExpectedSearch[] = "expected";
 
 /// Names to add to the dictionary of the speech recognition, with their phonemes.
 constexpr std::pair<const char*, const char*> Names[] = {{"nollo", "N OW L OW"}, {"ostrel", "AO S T R AH L"}};
@@ -23,10 +23,13 @@ constexpr std::pair<const char*, const char*> Names[] = {{"nollo", "N OW L OW"},
 constexpr std::string_view Digits[] = {"zero", "one", "two",   "three", "four",
                                        "five", "six", "seven", "eight", "nine"};
 
+/// Returns the words of a sentence in lower case, without punctuation.
 std::vector<std::string> Words(const std::string& sentence) {
     std::string plain;
-    for (const unsigned char c : sentence)
-        plain += std::isalnum(c) || c == '\'' ? static_cast<char>(std::tolower(c)) : ' ';
+    for (const unsigned char c : sentence) {
+        const bool isPartOfWord = std::isalnum(c) || c == '\'';
+        plain += isPartOfWord ? static_cast<char>(std::tolower(c)) : ' ';
+    }
     std::istringstream words(plain);
     return {std::istream_iterator<std::string>(words), {}};
 }
@@ -41,6 +44,19 @@ std::string Join(const std::vector<std::string>& words) {
     return text;
 }
 
+/// Returns the grammar rules for numbers, which are spoken digit by digit.
+std::string DigitRules() {
+    // Don't make the rule <digits> recursive: the decoder would then also accept an expected sentence in the
+    // middle of a number. `MostDigits` is enough for all numbers that users say.
+    constexpr int MostDigits = 14;
+    std::string digits = "<digit>";
+    for (int i = 1; i < MostDigits; ++i) digits = "<digit> [" + digits + "]";
+
+    std::string digit;
+    for (const std::string_view name : Digits) digit += (digit.empty() ? "" : " | ") + std::string(name);
+    return "<digits> = " + digits + ";\n<digit> = " + digit + ";\n";
+}
+
 }  // namespace
 
 Recogniser::Recogniser() : m_decoder(nullptr, &ps_free) {
@@ -49,22 +65,26 @@ Recogniser::Recogniser() : m_decoder(nullptr, &ps_free) {
     // Search fewer candidates at a time than by default. That's a quarter faster, and the results are the
     // same.
     const std::unique_ptr<cmd_ln_t, int (*)(cmd_ln_t*)> settings(
-        cmd_ln_init(nullptr, ps_args(), TRUE, "-hmm", model.c_str(), "-dict", words.c_str(), "-maxhmmpf",
-                    "3000", "-maxwpf", "10", "-logfn", "/dev/null", nullptr),
+        cmd_ln_init(/*inout_cmdln=*/nullptr, ps_args(), /*strict=*/TRUE, "-hmm", model.c_str(), "-dict",
+                    words.c_str(), "-maxhmmpf", "3000", "-maxwpf", "10", "-logfn", "/dev/null", nullptr),
         &cmd_ln_free_r);
     if (settings) m_decoder.reset(ps_init(settings.get()));
-    if (!m_decoder || ps_set_lm_file(m_decoder.get(), Any, (folder + "en-us.lm.bin").c_str()) != 0)
+    if (!m_decoder || ps_set_lm_file(m_decoder.get(), GeneralSearch, (folder + "en-us.lm.bin").c_str()) != 0)
         throw std::runtime_error("can't load the model for English speech from " + folder);
-    for (const auto& [name, sounds] : Names) ps_add_word(m_decoder.get(), name, sounds, TRUE);
+    for (const auto& [name, sounds] : Names) ps_add_word(m_decoder.get(), name, sounds, /*update=*/TRUE);
     Expect({});
 }
 
 Recogniser::~Recogniser() = default;
 
 void Recogniser::Expect(const std::vector<std::string>& sentences) {
-    if (sentences == m_expected && !m_sentences.empty()) return;
+    // The constructor passes an empty list. `m_expected` is empty then, too, but the grammar is still
+    // missing.
+    const bool isUnchanged = sentences == m_expected && !m_normalSpellings.empty();
+    if (isUnchanged) return;
     m_expected = sentences;
-    m_sentences.clear();
+    m_normalSpellings.clear();
+
     const auto isKnown = [this](const std::string& word) {
         char* const sounds = ps_lookup_word(m_decoder.get(), word.c_str());
         ckd_free(sounds);
@@ -74,24 +94,19 @@ void Recogniser::Expect(const std::vector<std::string>& sentences) {
     for (const std::string& sentence : sentences) {
         const std::vector<std::string> words = Words(sentence);
         if (words.empty() || !std::all_of(words.begin(), words.end(), isKnown)) continue;
-        if (m_sentences.emplace(Join(words), sentence).second) grammar += " | " + Join(words);
+        const std::string text = Join(words);
+        const bool isNew = m_normalSpellings.emplace(text, sentence).second;
+        if (isNew) grammar += " | " + text;
     }
-    // Don't make the rule <digits> recursive: the decoder would then also accept an expected sentence in the
-    // middle of a number. `MostDigits` is enough for all numbers that users say.
-    constexpr int MostDigits = 14;
-    std::string digits = "<digit>";
-    for (int i = 1; i < MostDigits; ++i) digits = "<digit> [" + digits + "]";
-    grammar += ";\n<digits> = " + digits + ";\n<digit> = ";
-    for (const std::string_view digit : Digits)
-        grammar += (digit == Digits[0] ? "" : " | ") + std::string(digit);
-    grammar += ";\n";
-    ps_set_jsgf_string(m_decoder.get(), Expected, grammar.c_str());
+    grammar += ";\n" + DigitRules();
+    ps_set_jsgf_string(m_decoder.get(), ExpectedSearch, grammar.c_str());
 }
 
 Recogniser::SearchResult Recogniser::Decode(const char* search, std::span<const int16_t> recording) {
     ps_set_search(m_decoder.get(), search);
     ps_start_utt(m_decoder.get());
-    ps_process_raw(m_decoder.get(), recording.data(), recording.size(), FALSE, TRUE);
+    ps_process_raw(m_decoder.get(), recording.data(), recording.size(), /*no_search=*/FALSE,
+                   /*full_utt=*/TRUE);
     return EndSearch();
 }
 
@@ -112,31 +127,36 @@ Recogniser::SearchResult Recogniser::EndSearch() {
 }
 
 std::string Recogniser::Recognise(std::span<const int16_t> recording) {
-    return ChooseBetterText(Decode(Any, recording), recording);
+    return ChooseBetterText(Decode(GeneralSearch, recording), recording);
 }
 
-std::string Recogniser::ChooseBetterText(const SearchResult& any, std::span<const int16_t> recording) {
-    if (any.text.empty()) return "";
-    const SearchResult expected = Decode(Expected, recording);
+std::string Recogniser::ChooseBetterText(const SearchResult& general, std::span<const int16_t> recording) {
+    if (general.text.empty()) return "";
+    const SearchResult expected = Decode(ExpectedSearch, recording);
+
     // Take the expected sentence only if it covers nearly all that was said, and if its score is clearly
     // better. A small difference says nothing: the general model loses score with each word, because it
     // chooses from so many.
     constexpr int Margin = 4;
-    const bool covers = expected.spoken * 100 > any.spoken * 85;
-    const bool better = expected.score - any.score > Margin * expected.frames;
-    if (!covers || !better || expected.text.empty()) return any.text;
+    const bool coversSpeech = expected.spoken * 100 > general.spoken * 85;
+    const bool isBetter = expected.score - general.score > Margin * expected.frames;
+    if (!coversSpeech || !isBetter || expected.text.empty()) return general.text;
+
     // Don't accept a long row of digits if the general model hasn't heard a single digit: nearly any sentence
     // can be mistaken for so many digits.
-    constexpr size_t Many = 4;
-    const std::vector<std::string> words = Words(expected.text), heard = Words(any.text);
-    const bool isGuess =
-        words.size() >= Many && std::ranges::all_of(words, IsDigit) && std::ranges::none_of(heard, IsDigit);
-    return isGuess ? any.text : NormalSpelling(expected.text);
+    constexpr size_t LongRow = 4;
+    const std::vector<std::string> expectedWords = Words(expected.text), generalWords = Words(general.text);
+    const bool isGuess = expectedWords.size() >= LongRow && std::ranges::all_of(expectedWords, IsDigit) &&
+                         std::ranges::none_of(generalWords, IsDigit);
+    return isGuess ? general.text : NormalSpelling(expected.text);
 }
 
+/// Returns the normal spelling of a text that the search `ExpectedSearch` has found. It's either one of the
+/// expected sentences or a number.
 std::string Recogniser::NormalSpelling(const std::string& words) const {
-    const auto sentence = m_sentences.find(words);
-    if (sentence != m_sentences.end()) return sentence->second;
+    const auto sentence = m_normalSpellings.find(words);
+    if (sentence != m_normalSpellings.end()) return sentence->second;
+
     std::string digits;
     for (const std::string& word : Words(words)) {
         const auto digit = std::find(std::begin(Digits), std::end(Digits), word);
@@ -149,44 +169,52 @@ std::string Recogniser::NormalSpelling(const std::string& words) const {
 // ---- Live speech
 
 void Recogniser::Cancel() {
-    if (std::exchange(m_listens, false)) ps_end_utt(m_decoder.get());
+    if (!m_isListening) return;
+    m_isListening = false;
+    ps_end_utt(m_decoder.get());
 }
 
 void Recogniser::StartSentence() {
-    m_listens = true;
-    m_speaks = false;
+    m_isListening = true;
+    m_hasSpeechBegun = false;
     m_sentence.clear();
-    m_told.clear();
-    ps_set_search(m_decoder.get(), Any);
+    m_lastText.clear();
+    ps_set_search(m_decoder.get(), GeneralSearch);
     ps_start_utt(m_decoder.get());
 }
 
 std::optional<Recogniser::LiveText> Recogniser::RecogniseNext(std::span<const int16_t> part) {
-    // `Before`: samples of silence to keep before a sentence. `Longest`: samples after which a sentence ends
-    // even if the user goes on speaking.
-    constexpr size_t Before = Rate, Longest = 30 * Rate;
-    if (!m_listens) StartSentence();
+    // `SilenceBefore`: samples of silence to keep before a sentence. `LongestSentence`: samples after which a
+    // sentence ends even if the user goes on speaking.
+    constexpr size_t SilenceBefore = Rate, LongestSentence = 30 * Rate;
+    if (!m_isListening) StartSentence();
     m_sentence.insert(m_sentence.end(), part.begin(), part.end());
-    ps_process_raw(m_decoder.get(), part.data(), part.size(), FALSE, FALSE);
-    int score = 0;
-    const char* const text = ps_get_hyp(m_decoder.get(), &score);
-    const bool speaks = ps_get_in_speech(m_decoder.get());
-    m_speaks |= speaks || text;
-    if ((m_speaks && !speaks) || m_sentence.size() > Longest) return Finish();
-    if (!m_speaks && m_sentence.size() > Before)
-        m_sentence.erase(m_sentence.begin(), m_sentence.end() - Before);
-    if (!text || text == m_told) return std::nullopt;
-    m_told = text;
-    return LiveText{m_told};
+    ps_process_raw(m_decoder.get(), part.data(), part.size(), /*no_search=*/FALSE, /*full_utt=*/FALSE);
+
+    int unusedScore = 0;
+    const char* const text = ps_get_hyp(m_decoder.get(), &unusedScore);
+    const bool isSpeaking = ps_get_in_speech(m_decoder.get());
+    if (isSpeaking || text) m_hasSpeechBegun = true;
+    const bool hasSpeechEnded = m_hasSpeechBegun && !isSpeaking;
+    if (hasSpeechEnded || m_sentence.size() > LongestSentence) return Finish();
+
+    // While the user is silent, keep only the latest samples.
+    if (!m_hasSpeechBegun && m_sentence.size() > SilenceBefore)
+        m_sentence.erase(m_sentence.begin(), m_sentence.end() - SilenceBefore);
+
+    if (!text || text == m_lastText) return std::nullopt;
+    m_lastText = text;
+    return LiveText{m_lastText};
 }
 
 std::optional<Recogniser::LiveText> Recogniser::Finish() {
-    if (!m_listens) return std::nullopt;
-    m_listens = false;
-    const SearchResult any = EndSearch();
-    const std::string text = m_speaks ? ChooseBetterText(any, m_sentence) : "";
-    if (text.empty() && m_told.empty()) return std::nullopt;
-    return LiveText{text, true};
+    if (!m_isListening) return std::nullopt;
+    m_isListening = false;
+    const SearchResult general = EndSearch();
+    const std::string text = m_hasSpeechBegun ? ChooseBetterText(general, m_sentence) : "";
+    // If a text was returned before, return the end of the sentence, too, even if its text is empty now.
+    if (text.empty() && m_lastText.empty()) return std::nullopt;
+    return LiveText{.text = text, .finished = true};
 }
 
 }  // namespace outside::speech

@@ -53,23 +53,23 @@ private:
     SearchResult Decode(const char* search, std::span<const int16_t> recording);
     /// Ends the current search and returns its result.
     SearchResult EndSearch();
-    /// Returns the text that fits the recording better: `any`, which the general model has found, or one of
-    /// the expected sentences.
-    std::string ChooseBetterText(const SearchResult& any, std::span<const int16_t> recording);
+    /// Returns the text that fits the recording better: `general`, which the general model has found, or one
+    /// of the expected sentences.
+    std::string ChooseBetterText(const SearchResult& general, std::span<const int16_t> recording);
     void StartSentence();
     std::string NormalSpelling(const std::string& words) const;
 
     std::unique_ptr<ps_decoder_s, int (*)(ps_decoder_s*)> m_decoder;
     std::vector<std::string> m_expected;
     /// The expected sentences in normal spelling, by their words in lower case.
-    std::map<std::string, std::string> m_sentences;
+    std::map<std::string, std::string> m_normalSpellings;
 
-    // Live speech. `m_listens`: whether a sentence is being recognised. `m_speaks`: whether the user has
-    // begun to speak it. `m_sentence`: its samples. `m_told`: the text that RecogniseNext() has last returned
-    // for it.
-    bool m_listens = false, m_speaks = false;
+    // Live speech. `m_isListening`: whether a sentence is being recognised. `m_hasSpeechBegun`: whether the
+    // user has begun to speak it. `m_sentence`: its samples. `m_lastText`: the text that RecogniseNext() has
+    // last returned for it.
+    bool m_isListening = false, m_hasSpeechBegun = false;
     Samples m_sentence;
-    std::string m_told;
+    std::string m_lastText;
 };
 
 }  // namespace outside::speech

@@ -18,6 +18,7 @@ public:
 private:
     std::mutex m_mutex;
     std::vector<std::unique_ptr<Recogniser>> m_idle;
+    /// Number of recognisers that are in use.
     int m_used = 0;
 };
 

@@ -9,28 +9,72 @@
 
 namespace outside::speech {
 
+namespace {
+
+/// Returns the weights with which Resample() adds up old samples to a new one: a sinc function with a Hann
+/// window. A new sample is at one of `phases` possible positions between two old samples. For each of them,
+/// the list has the weights of the `2 * reach` old samples around it. `cutoff`: the highest frequency to
+/// keep, as a fraction of the highest one that the old sample rate allows.
+std::vector<float> ResamplingWeights(int phases, int reach, double cutoff) {
+    std::vector<float> weights;
+    weights.reserve(static_cast<size_t>(phases * 2 * reach));
+    for (int phase = 0; phase < phases; ++phase) {
+        for (int i = 0; i < 2 * reach; ++i) {
+            const double distance = i - reach + 1 - static_cast<double>(phase) / phases;
+            const double angle = std::numbers::pi * distance * cutoff;
+            const double sinc = angle == 0 ? 1 : std::sin(angle) / angle;
+            const double window = 0.5 + 0.5 * std::cos(std::numbers::pi * distance / reach);
+            weights.push_back(static_cast<float>(cutoff * window * sinc));
+        }
+    }
+    return weights;
+}
+
+/// Reads a number at a position in a WAV file.
+template <class Number>
+Number ReadNumber(std::string_view wav, size_t position) {
+    Number number;
+    if (position + sizeof number > wav.size()) throw std::runtime_error("the WAV file is truncated");
+    std::memcpy(&number, wav.data() + position, sizeof number);
+    return number;
+}
+
+/// Returns the mean of all channels. `samples` has a sample of each channel in turn.
+Samples MixChannels(const Samples& samples, size_t channels) {
+    Samples mixed(samples.size() / channels);
+    for (size_t i = 0; i < mixed.size(); ++i) {
+        const auto first = samples.begin() + static_cast<std::ptrdiff_t>(i * channels);
+        const int sum = std::accumulate(first, first + static_cast<std::ptrdiff_t>(channels), 0);
+        mixed[i] = static_cast<int16_t>(sum / static_cast<int>(channels));
+    }
+    return mixed;
+}
+
+}  // namespace
+
 Samples Resample(std::span<const int16_t> samples, int from, int to) {
     if (from == to) return {samples.begin(), samples.end()};
-    // Reduce the ratio of the two rates to `step` / `places`. Each new sample is then at one of `places`
-    // possible positions between two old samples.
-    const int shared = std::gcd(from, to), step = from / shared, places = to / shared;
-    const double pass = 0.95 * std::min(1.0, static_cast<double>(to) / from);
-    const int reach = static_cast<int>(std::ceil(12 / pass));
-    // For each of the `places` possible positions of a new sample, the weights of the `2 * reach` old samples
-    // around it.
-    std::vector<float> weights(static_cast<size_t>(places * 2 * reach));
-    for (int i = 0; i < places * 2 * reach; ++i) {
-        const double away = i % (2 * reach) - reach + 1 - static_cast<double>(i / (2 * reach)) / places;
-        const double angle = std::numbers::pi * away * pass;
-        const double window = 0.5 + 0.5 * std::cos(std::numbers::pi * away / reach);
-        weights[static_cast<size_t>(i)] =
-            static_cast<float>(pass * window * (angle == 0 ? 1 : std::sin(angle) / angle));
-    }
+
+    // Reduce the ratio of the two rates. Each new sample is then `step` / `phases` old samples after the last
+    // one.
+    const int divisor = std::gcd(from, to), step = from / divisor, phases = to / divisor;
+    // Cut off the frequencies that the lower one of the two rates can't represent. Otherwise, they would be
+    // heard as other frequencies.
+    const double cutoff = 0.95 * std::min(1.0, static_cast<double>(to) / from);
+    // Number of old samples on each side that count for a new one: those up to the twelfth zero of the sinc
+    // function.
+    const int reach = static_cast<int>(std::ceil(12 / cutoff));
+    const std::vector<float> weights = ResamplingWeights(phases, reach, cutoff);
+
     const auto count = static_cast<int64_t>(samples.size());
-    Samples result(static_cast<size_t>(count * places / step));
+    Samples result(static_cast<size_t>(count * phases / step));
     for (size_t i = 0; i < result.size(); ++i) {
-        const int64_t place = static_cast<int64_t>(i) * step, first = place / places - reach + 1;
-        const float* weight = &weights[static_cast<size_t>(place % places * 2 * reach)];
+        // Position of the new sample, in parts of an old one.
+        const int64_t position = static_cast<int64_t>(i) * step;
+        const int64_t first = position / phases - reach + 1;
+        const float* weight = &weights[static_cast<size_t>(position % phases * 2 * reach)];
+
+        // At both ends of the sound, leave out the samples that don't exist.
         float sum = 0;
         for (int64_t k = std::max<int64_t>(-first, 0); k < 2 * reach && first + k < count; ++k)
             sum += weight[k] * samples[static_cast<size_t>(first + k)];
@@ -50,52 +94,56 @@ Samples FromBytes(std::string_view bytes) {
 }
 
 std::string ToWav(std::span<const int16_t> samples, int rate) {
+    constexpr uint32_t FormatBytes = 16;
+    constexpr uint16_t Uncompressed = 1, Channels = 1, SampleBytes = 2, SampleBits = 16;
+    const auto size = static_cast<uint32_t>(samples.size_bytes());
+
     std::string wav;
     const auto add = [&](auto number) { wav.append(reinterpret_cast<const char*>(&number), sizeof number); };
-    const auto size = static_cast<uint32_t>(samples.size_bytes());
     wav += "RIFF";
+    // Size of the rest of the file. 36 bytes of the header are still to come.
     add(size + 36);
     wav += "WAVEfmt ";
-    add(uint32_t{16});
-    // Format 1 (uncompressed), and then the number of channels.
-    add(uint16_t{1});
-    add(uint16_t{1});
+    add(FormatBytes);
+    add(Uncompressed);
+    add(Channels);
     add(static_cast<uint32_t>(rate));
-    add(static_cast<uint32_t>(rate * 2));
-    add(uint16_t{2});
-    add(uint16_t{16});
+    add(static_cast<uint32_t>(rate * SampleBytes));
+    add(SampleBytes);
+    add(SampleBits);
     wav += "data";
     add(size);
     return wav + ToBytes(samples);
 }
 
 Samples FromWav(std::string_view wav, int rate) {
-    const auto number = [&](size_t place, auto kind) {
-        if (place + sizeof kind > wav.size()) throw std::runtime_error("the WAV file is truncated");
-        std::memcpy(&kind, wav.data() + place, sizeof kind);
-        return kind;
-    };
+    // After 12 bytes, the file consists of chunks. Each has a name of 4 letters, the size of its content as 4
+    // bytes, and the content. The chunk "fmt " describes the samples, which are in "data".
+    constexpr size_t FileHeader = 12, ChunkHeader = 8;
+    constexpr uint16_t Uncompressed = 1;
+    // Positions of numbers in the content of "fmt ", which begins with the format.
+    constexpr size_t ChannelsAt = 2, RateAt = 4, SampleBitsAt = 14;
     size_t channels = 0;
-    uint32_t from = 0;
-    for (size_t place = 12; wav.starts_with("RIFF") && place + 8 <= wav.size();) {
-        const std::string_view kind = wav.substr(place, 4);
-        const size_t size = number(place + 4, uint32_t());
-        place += 8;
-        if (kind == "fmt " && number(place, uint16_t()) == 1 && number(place + 14, uint16_t()) == 16) {
-            channels = number(place + 2, uint16_t());
-            from = number(place + 4, uint32_t());
-        } else if (kind == "data" && channels > 0 && from > 0) {
-            const Samples all = FromBytes(wav.substr(place, size));
-            Samples mixed(all.size() / channels);
-            for (size_t i = 0; i < mixed.size(); ++i) {
-                const auto frame = all.begin() + static_cast<std::ptrdiff_t>(i * channels);
-                mixed[i] = static_cast<int16_t>(
-                    std::accumulate(frame, frame + static_cast<std::ptrdiff_t>(channels), 0) /
-                    static_cast<int>(channels));
+    uint32_t fileRate = 0;
+    size_t position = FileHeader;
+    while (wav.starts_with("RIFF") && position + ChunkHeader <= wav.size()) {
+        const std::string_view name = wav.substr(position, 4);
+        const size_t size = ReadNumber<uint32_t>(wav, position + 4);
+        position += ChunkHeader;
+
+        if (name == "fmt ") {
+            const bool isSupported = ReadNumber<uint16_t>(wav, position) == Uncompressed &&
+                                     ReadNumber<uint16_t>(wav, position + SampleBitsAt) == 16;
+            if (isSupported) {
+                channels = ReadNumber<uint16_t>(wav, position + ChannelsAt);
+                fileRate = ReadNumber<uint32_t>(wav, position + RateAt);
             }
-            return Resample(mixed, static_cast<int>(from), rate);
+        } else if (name == "data" && channels > 0 && fileRate > 0) {
+            const Samples samples = FromBytes(wav.substr(position, size));
+            return Resample(MixChannels(samples, channels), static_cast<int>(fileRate), rate);
         }
-        place += size + size % 2;
+        // Each chunk begins at an even position.
+        position += size + size % 2;
     }
     throw std::runtime_error("the file isn't a WAV file with 16-bit samples");
 }

@@ -13,9 +13,10 @@ enum PhoneEvent { Ringing = 0, Answered = 1, HungUp = 2 };
 
 /// How long a call rings before a resident, a character that the server controls, answers it.
 constexpr auto RingingTime = std::chrono::milliseconds(1800);
-/// For how many half seconds the called resident looks at the caller, if the caller is nearby.
-/// `WhileTheyTalk`: during the call, for at most an hour. `Goodbye`: after the call, for three seconds.
-constexpr int WhileTheyTalk = 7200, Goodbye = 6;
+/// For how many steps, of half a second each, the called resident looks at the caller, if the caller is
+/// nearby. `CallSteps`: during the call, for at most an hour. `GoodbyeSteps`: after the call, for three
+/// seconds.
+constexpr int CallSteps = 7200, GoodbyeSteps = 6;
 
 std::string CallRoomName(uint64_t one, uint64_t other) {
     return "call-" + std::to_string(std::min(one, other)) + "-" + std::to_string(std::max(one, other));
@@ -38,95 +39,134 @@ proto::EnumPhoneAnswer RefusalFor(int reason) {
 
 }  // namespace
 
-const Visit::Handlers Visit::CallHandlers = {
-    {"world_phone_hang_up", [](Visit& visit, const Json&, const Answer&) { visit.HangUp(); }},
-    {"world_phone_call",
-     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
-         Role* other = visit.m_town.FindRole(arguments.at(0));
-         if (!other || other == &own || (!other->visit && !other->account.empty()))
-             return answer.SendStatus(NotFound);
-         // If the other user is calling this one at the same time, accept that call instead of beginning
-         // another one.
-         const bool accepts = other->visit && visit.m_callPartner == other->id && other->visit->m_calling;
-         if (!accepts) visit.HangUp();
-         proto::SCMsgPhoneCallRes room;
-         room.set_roomname(CallRoomName(own.id, other->id));
-         const bool busy = !accepts && other->visit && other->visit->m_callPartner != 0;
-         if (!busy) room.set_chattoken(visit.m_rooms.IssueToken(room.roomname(), rooms::Kind::Call, own.id));
-         answer.SendMessage(room);
-         if (accepts) return visit.AcceptCall(*other->visit);
-         if (busy)
-             return visit.SendSocialEvent("phone", Answered,
-                                          AnswerEvent(other->id, proto::EnumPhoneAnswer_OnCalling));
-         visit.m_callPartner = other->id;
-         if (!other->visit) {
-             visit.m_server.After(RingingTime, [&visit, alive = visit.m_alive, resident = other->id] {
-                 if (*alive && visit.m_callPartner == resident) visit.AnswerAs(resident);
-             });
-             return;
-         }
-         other->visit->m_callPartner = own.id;
-         visit.m_calling = true;
-         proto::SCMsgPhoneCallUpd ringing;
-         Set(*ringing.mutable_msgsrcobjid(), own.id, object::Player);
-         other->visit->SendSocialEvent("phone", Ringing, ringing);
-     }},
-    {"world_phone_answer",
-     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
-         Role* caller = visit.m_town.FindRole(arguments.at(0));
-         if (!caller || !caller->visit || visit.m_callPartner != caller->id)
-             return answer.SendStatus(NotFound);
-         const bool accepts = arguments.at(1).get<int>() != 0;
-         const proto::EnumPhoneAnswer refusal = RefusalFor(arguments.at(2));
-         proto::SCMsgPhoneAnswerRes room;
-         room.set_roomname(CallRoomName(own.id, caller->id));
-         if (accepts)
-             room.set_chattoken(visit.m_rooms.IssueToken(room.roomname(), rooms::Kind::Call, own.id));
-         answer.SendMessage(room);
-         if (accepts) return visit.AcceptCall(*caller->visit);
-         caller->visit->SendSocialEvent("phone", Answered, AnswerEvent(own.id, refusal));
-         caller->visit->m_callPartner = visit.m_callPartner = 0;
-         caller->visit->m_calling = false;
-         visit.m_rooms.Close(room.roomname());
-     }},
-};
+// --- Calling
 
-void Visit::AnswerAs(uint64_t resident) {
+/// Argument: the role id of another user or of a resident.
+void Visit::StartCall(Role& own, const Json& arguments, const Answer& answer) {
+    Role* other = m_town.FindRole(arguments.at(0));
+    const bool canBeCalled = other && other != &own && other->IsOnline();
+    if (!canBeCalled) return answer.SendStatus(NotFound);
+
+    // If the other user is calling this one at the same time, accept that call instead of beginning another
+    // one.
+    const bool isCalledByOther = other->visit && m_callPartner == other->id && other->visit->m_waitsForAnswer;
+    if (!isCalledByOther) HangUp();
+    const bool isBusy = !isCalledByOther && other->visit && other->visit->m_callPartner != 0;
+
+    proto::SCMsgPhoneCallRes response;
+    response.set_roomname(CallRoomName(own.id, other->id));
+    // Without a call, nobody needs a token for its room.
+    if (!isBusy) response.set_chattoken(m_rooms.IssueToken(response.roomname(), rooms::Kind::Call, own.id));
+    answer.SendMessage(response);
+
+    if (isCalledByOther)
+        AcceptCall(*other->visit);
+    else if (isBusy)
+        SendSocialEvent("phone", Answered, AnswerEvent(other->id, proto::EnumPhoneAnswer_OnCalling));
+    else if (other->visit)
+        Ring(*other->visit);
+    else
+        CallResident(other->id);
+}
+
+void Visit::Ring(Visit& other) {
+    m_callPartner = other.m_role->id;
+    other.m_callPartner = m_role->id;
+    m_waitsForAnswer = true;
+    proto::SCMsgPhoneCallUpd ringing;
+    Set(*ringing.mutable_msgsrcobjid(), m_role->id, object::Player);
+    other.SendSocialEvent("phone", Ringing, ringing);
+}
+
+void Visit::CallResident(uint64_t resident) {
+    m_callPartner = resident;
+    m_server.After(RingingTime, [this, alive = m_alive, resident] {
+        const bool isStillCalling = *alive && m_callPartner == resident;
+        if (isStillCalling) AnswerAsResident(resident);
+    });
+}
+
+void Visit::AnswerAsResident(uint64_t resident) {
     const std::string room = CallRoomName(m_role->id, resident);
     const bool accepts = resident == m_town.callableResident;
     if (accepts) {
-        m_town.StartTalk(*m_role, resident, WhileTheyTalk);
+        // If the caller is nearby, the resident looks at them during the call.
+        m_town.StartTalk(*m_role, resident, CallSteps);
         m_rooms.EnableEcho(room, resident);
     } else {
         m_rooms.Close(room);
         m_callPartner = 0;
     }
-    SendSocialEvent(
-        "phone", Answered,
-        AnswerEvent(resident, accepts ? proto::EnumPhoneAnswer_Accept : proto::EnumPhoneAnswer_Refuse));
+    const auto how = accepts ? proto::EnumPhoneAnswer_Accept : proto::EnumPhoneAnswer_Refuse;
+    SendSocialEvent("phone", Answered, AnswerEvent(resident, how));
+}
+
+// --- Answering
+
+/// Arguments: the caller's role id, whether the user accepts the call, and the reason if they refuse it.
+void Visit::AnswerCall(Role& own, const Json& arguments, const Answer& answer) {
+    Role* caller = m_town.FindRole(arguments.at(0));
+    const bool isCalling = caller && caller->visit && m_callPartner == caller->id;
+    if (!isCalling) return answer.SendStatus(NotFound);
+
+    const bool accepts = arguments.at(1).get<int>() != 0;
+    const proto::EnumPhoneAnswer refusal = RefusalFor(arguments.at(2));
+    proto::SCMsgPhoneAnswerRes response;
+    response.set_roomname(CallRoomName(own.id, caller->id));
+    if (accepts) response.set_chattoken(m_rooms.IssueToken(response.roomname(), rooms::Kind::Call, own.id));
+    answer.SendMessage(response);
+
+    if (accepts)
+        AcceptCall(*caller->visit);
+    else
+        RefuseCall(*caller->visit, refusal);
 }
 
 void Visit::AcceptCall(Visit& caller) {
-    caller.m_calling = false;
+    caller.m_waitsForAnswer = false;
     for (Visit* side : {&caller, this})
         side->SendSocialEvent("phone", Answered, AnswerEvent(m_role->id, proto::EnumPhoneAnswer_Accept));
 }
 
+void Visit::RefuseCall(Visit& caller, proto::EnumPhoneAnswer reason) {
+    const std::string room = CallRoomName(m_role->id, caller.m_role->id);
+    caller.SendSocialEvent("phone", Answered, AnswerEvent(m_role->id, reason));
+    caller.m_callPartner = 0;
+    caller.m_waitsForAnswer = false;
+    m_callPartner = 0;
+    m_rooms.Close(room);
+}
+
+// --- Ending a call
+
 void Visit::HangUp() {
     const uint64_t partner = std::exchange(m_callPartner, 0);
-    m_calling = false;
-    if (!m_role || partner == 0) return;
+    m_waitsForAnswer = false;
+    const bool wasInCall = m_role && partner != 0;
+    if (!wasInCall) return;
+
     const std::string room = CallRoomName(m_role->id, partner);
     m_rooms.Close(room);
     Role* other = m_town.FindRole(partner);
-    if (other && other->IsResident()) other->partners[m_role->id] = Goodbye;
-    if (!other || !other->visit || other->visit->m_callPartner != m_role->id) return;
+    if (!other) return;
+    // A resident looks at the caller for a moment longer.
+    if (other->IsResident()) other->talkStepsLeft[m_role->id] = GoodbyeSteps;
+
+    // Tell the other user, if they are still in this call.
+    const bool isOtherInCall = other->visit && other->visit->m_callPartner == m_role->id;
+    if (!isOtherInCall) return;
     other->visit->m_callPartner = 0;
-    other->visit->m_calling = false;
+    other->visit->m_waitsForAnswer = false;
     proto::SCMsgPhoneHungUpUpd ended;
     Set(*ended.mutable_msghungupobjid(), m_role->id, object::Player);
     ended.set_roomname(room);
     other->visit->SendSocialEvent("phone", HungUp, ended);
 }
+
+const Visit::Handlers Visit::CallHandlers = {
+    {"world_phone_hang_up", [](Visit& visit, const Json&, const Answer&) { visit.HangUp(); }},
+    {"world_phone_call", &Visit::StartCall},
+    {"world_phone_answer", &Visit::AnswerCall},
+};
 
 }  // namespace outside::world

@@ -16,21 +16,38 @@ namespace {
 
 enum MessageEvent { NewMessages = 1, ChannelEntered = 2, ChannelLeft = 3 };
 
-constexpr size_t LongestMessage = 500, LargestPage = 500, LargestPull = 100;
+/// In characters.
+constexpr size_t LongestMessage = 500;
+/// In seconds.
 constexpr int LongestVoice = 60;
+/// Number of messages that a client gets at once, at most. `LargestPage`: of earlier messages. `LargestPull`:
+/// of unread ones.
+constexpr size_t LargestPage = 500, LargestPull = 100;
 
+/// Returns the number, or 0 if it's negative.
 uint64_t NonNegative(const nlohmann::json& value) { return std::max(value.get<int64_t>(), int64_t{0}); }
 
 /// Returns how many messages to send if a client asks for `value` messages.
 size_t PageSize(const nlohmann::json& value) { return std::min(NonNegative(value), uint64_t{LargestPage}); }
 
-template <typename List, typename Fits>
-List FilterChannels(Fits&& fit) {
+/// Returns a message with the channels for which `isWanted` returns true.
+template <typename List, typename Predicate>
+List FilterChannels(Predicate&& isWanted) {
     List list;
     for (const proto::ChannelBaseInfo& channel : Messenger::Channels()) {
-        if (fit(channel)) *list.add_channels() = channel;
+        if (isWanted(channel)) *list.add_channels() = channel;
     }
     return list;
+}
+
+/// Sends an event for each channel that is in `channels`, but not in `others`.
+void SendChannelEvents(Visit& visit, MessageEvent event, const std::set<std::string>& channels,
+                       const std::set<std::string>& others) {
+    for (const proto::ChannelBaseInfo& channel : Messenger::Channels()) {
+        const bool isOnlyInFirst =
+            channels.contains(channel.channelid()) && !others.contains(channel.channelid());
+        if (isOnlyInFirst) visit.SendSocialEvent("message", event, channel);
+    }
 }
 
 }  // namespace
@@ -49,27 +66,9 @@ const Visit::Handlers Visit::ChatHandlers = {
          message.set_contenttype(proto::EnumMessageContentType_RTF);
          visit.SendChatMessage(std::move(message), arguments.at(1), answer);
      }},
-    // Arguments: receiver's role id, path of the recording on the user's device, its length in seconds, and
-    // the recording itself.
-    {"world_send_c2c_voice_message",
-     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
-         const Role* other = visit.FindOtherRole(arguments.at(0), answer);
-         if (!other || !visit.CheckRateLimit(answer)) return;
-         const int seconds = arguments.at(2);
-         const bool isLong = seconds < 1 || seconds > LongestVoice;
-         const auto voice = isLong ? std::nullopt : visit.m_messenger.SaveVoice(arguments.at(3));
-         if (!voice) return answer.SendStatus(proto::VoiceTypeNotSupport);
-         proto::ChatMessage message = Messenger::NewPrivateMessage(own, *other);
-         message.set_contenttype(proto::EnumMessageContentType_Voice);
-         message.set_simpletext(*voice);
-         message.set_richtext(std::to_string(seconds));
-         biz::QELSendChatMessageRes sent;
-         sent.set_voiceurl(visit.m_messenger.VoiceUrl(*voice));
-         sent.set_localpath(TextOf(arguments.at(1)));
-         visit.m_messenger.Send(std::move(message), [&] { answer.SendMessage(sent); });
-     }},
-    {"world_mark_c2c_message_as_read_by_ids", MarkRead},
-    {"world_mark_c2c_message_as_read_by_timestamp", MarkRead},
+    {"world_send_c2c_voice_message", &Visit::SendVoiceMessage},
+    {"world_mark_c2c_message_as_read_by_ids", &Visit::MarkRead},
+    {"world_mark_c2c_message_as_read_by_timestamp", &Visit::MarkRead},
     {"world_get_unread_c2c_message_count",
      [](Visit& visit, Role& own, const Json&, const Answer& answer) {
          biz::QELUnReadChatMessageCount count;
@@ -88,10 +87,13 @@ const Visit::Handlers Visit::ChatHandlers = {
          }
          answer.SendMessage(list);
      }},
+    // Arguments: the other player's role id, the number of messages, and the time before which they were
+    // sent.
     {"world_get_c2c_history_message",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
-         answer.SendMessage(visit.m_messenger.Describe(visit.m_messenger.messages.PrivateMessages(
-             own.id, arguments.at(0), PageSize(arguments.at(1)), NonNegative(arguments.at(2)))));
+         const Messages::Page page = visit.m_messenger.messages.PrivateMessages(
+             own.id, arguments.at(0), PageSize(arguments.at(1)), NonNegative(arguments.at(2)));
+         answer.SendMessage(visit.m_messenger.Describe(page));
      }},
     {"world_pull_c2c_offline_message",
      [](Visit& visit, Role& own, const Json&, const Answer&) {
@@ -100,15 +102,17 @@ const Visit::Handlers Visit::ChatHandlers = {
      }},
     {"world_get_channel_list",
      [](Visit& visit, Role&, const Json&, const Answer& answer) {
-         answer.SendMessage(
-             FilterChannels<proto::SCMsgPullChannelListRes>([&visit](const proto::ChannelBaseInfo& channel) {
-                 return visit.IsInChannel(channel.channelid());
-             }));
+         const auto isEntered = [&visit](const proto::ChannelBaseInfo& channel) {
+             return visit.IsInChannel(channel.channelid());
+         };
+         answer.SendMessage(FilterChannels<proto::SCMsgPullChannelListRes>(isEntered));
      }},
     {"world_get_system_channel_list",
      [](Visit&, const Json&, const Answer& answer) {
-         answer.SendMessage(FilterChannels<proto::SCMsgPullSystemChannelListRes>(
-             [](const proto::ChannelBaseInfo& channel) { return channel.channeltype() == "world"; }));
+         const auto isSystemChannel = [](const proto::ChannelBaseInfo& channel) {
+             return channel.channeltype() == "world";
+         };
+         answer.SendMessage(FilterChannels<proto::SCMsgPullSystemChannelListRes>(isSystemChannel));
      }},
     {"world_send_channel_text_message",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
@@ -117,16 +121,18 @@ const Visit::Handlers Visit::ChatHandlers = {
              return answer.SendStatus(proto::MessageUserAlreadyNoSpeaking);
          visit.SendChatMessage(Messenger::NewChannelMessage(own, arguments.at(0)), arguments.at(1), answer);
      }},
+    // Arguments: the channel, the number of messages, and the time before which they were sent.
     {"world_get_channel_history_message",
      [](Visit& visit, const Json& arguments, const Answer& answer) {
          if (!visit.CheckChannel(arguments.at(0), answer)) return;
-         answer.SendMessage(visit.m_messenger.Describe(visit.m_messenger.messages.ChannelMessages(
-             arguments.at(0), PageSize(arguments.at(1)), NonNegative(arguments.at(2)))));
+         const Messages::Page page = visit.m_messenger.messages.ChannelMessages(
+             arguments.at(0), PageSize(arguments.at(1)), NonNegative(arguments.at(2)));
+         answer.SendMessage(visit.m_messenger.Describe(page));
      }},
     {"world_leave_channel",
      [](Visit& visit, const Json& arguments, const Answer& answer) {
          if (!visit.CheckChannel(arguments.at(0), answer)) return;
-         answer.SendStatus(0);
+         answer.SendStatus(proto::Success);
          std::set<std::string> others = visit.m_channels;
          others.erase(arguments.at(0));
          visit.EnterChannels(std::move(others));
@@ -142,13 +148,16 @@ void Visit::SendMessages(const proto::SCMsgPushChatMessageUpd& messages) {
 bool Visit::CheckRateLimit(const Answer& answer) const {
     using std::chrono::seconds;
     const auto now = std::chrono::steady_clock::now();
-    const auto until = std::max(m_role->writesUntil, now) + seconds(1);
-    const bool hasTime = until <= now + seconds(limits::MessageBurst);
-    if (hasTime)
-        m_role->writesUntil = until;
-    else
+    // Each message moves this time one second ahead. So a user who has been quiet can send `MessageBurst`
+    // messages at once, and then one per second.
+    const auto writesUntil = std::max(m_role->writesUntil, now) + seconds(1);
+    const bool isTooFast = writesUntil > now + seconds(limits::MessageBurst);
+    if (isTooFast) {
         answer.SendStatus(proto::MessageFrequencyWarning);
-    return hasTime;
+        return false;
+    }
+    m_role->writesUntil = writesUntil;
+    return true;
 }
 
 void Visit::SendChatMessage(proto::ChatMessage message, const Json& text, const Answer& answer) {
@@ -156,58 +165,74 @@ void Visit::SendChatMessage(proto::ChatMessage message, const Json& text, const 
     const std::string line = ToSingleLine(TextOf(text));
     if (CountCharacters(line) > LongestMessage) return answer.SendStatus(proto::MessageNotSupport);
     if (VisibleLetters(line).empty()) return answer.SendStatus(proto::MessageChatEmpty);
-    biz::QELSendChatMessageRes sent;
-    sent.set_issensitive(m_messenger.HasProhibitedWords(line));
-    if (sent.issensitive()) return answer.SendMessage(sent);
+
+    const bool isProhibited = m_messenger.HasProhibitedWords(line);
+    biz::QELSendChatMessageRes response;
+    response.set_issensitive(isProhibited);
+    if (isProhibited) return answer.SendMessage(response);
+
     if (message.contenttype() == proto::EnumMessageContentType_RTF)
         message.set_richtext(line);
     else
         message.set_simpletext(line);
-    m_messenger.Send(std::move(message), [&] { answer.SendMessage(sent); });
+    m_messenger.Send(std::move(message), [&] { answer.SendMessage(response); });
+}
+
+/// Arguments: receiver's role id, path of the recording on the user's device, its length in seconds, and the
+/// recording itself.
+void Visit::SendVoiceMessage(Role& own, const Json& arguments, const Answer& answer) {
+    const Role* receiver = FindOtherRole(arguments.at(0), answer);
+    if (!receiver || !CheckRateLimit(answer)) return;
+
+    const int seconds = arguments.at(2);
+    const bool isLengthAllowed = seconds >= 1 && seconds <= LongestVoice;
+    std::optional<std::string> file;
+    if (isLengthAllowed) file = m_messenger.SaveVoice(arguments.at(3));
+    if (!file) return answer.SendStatus(proto::VoiceTypeNotSupport);
+
+    proto::ChatMessage message = Messenger::NewPrivateMessage(own, *receiver);
+    // In voice messages, the first text is the recording, and the second one is its length.
+    message.set_contenttype(proto::EnumMessageContentType_Voice);
+    message.set_simpletext(*file);
+    message.set_richtext(std::to_string(seconds));
+    biz::QELSendChatMessageRes response;
+    response.set_voiceurl(m_messenger.VoiceUrl(*file));
+    response.set_localpath(TextOf(arguments.at(1)));
+    m_messenger.Send(std::move(message), [&] { answer.SendMessage(response); });
 }
 
 // --- Private messages
 
-void Visit::MarkRead(Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
+/// Marks private messages as read. Arguments: the id of the role that wrote them, and either the ids of the
+/// messages or the time up to which they have been read.
+void Visit::MarkRead(Role& own, const Json& arguments, const Answer& answer) {
     const Json& which = arguments.at(1);
     std::set<uint64_t> ids;
-    if (which.is_array()) ids = which.get<std::set<uint64_t>>();
-    const uint64_t last = which.is_array() ? 0 : NonNegative(which);
-    visit.m_messenger.messages.MarkRead(own.id, arguments.at(0), [&](const proto::ChatMessage& message) {
-        return message.timestamp() <= last || ids.contains(message.id());
+    uint64_t readUntil = 0;
+    if (which.is_array())
+        ids = which.get<std::set<uint64_t>>();
+    else
+        readUntil = NonNegative(which);
+    m_messenger.messages.MarkRead(own.id, arguments.at(0), [&](const proto::ChatMessage& message) {
+        return message.timestamp() <= readUntil || ids.contains(message.id());
     });
-    answer.SendStatus(0);
+    answer.SendStatus(proto::Success);
 }
 
 // --- Channels
 
 void Visit::EnterChannels(std::set<std::string> channels) {
     const std::set<std::string> before = std::exchange(m_channels, std::move(channels));
-    const auto tell = [this](MessageEvent event, const std::set<std::string>& some,
-                             const std::set<std::string>& others) {
-        for (const proto::ChannelBaseInfo& channel : Messenger::Channels()) {
-            if (some.contains(channel.channelid()) && !others.contains(channel.channelid()))
-                SendSocialEvent("message", event, channel);
-        }
-    };
-    tell(ChannelLeft, before, m_channels);
-    tell(ChannelEntered, m_channels, before);
+    SendChannelEvents(*this, ChannelLeft, before, m_channels);
+    SendChannelEvents(*this, ChannelEntered, m_channels, before);
 }
 
 void Visit::FillBanInfo(object::MsgPlayer& own) const {
-    auto& variables = *own.mutable_msgchar()
-                           ->mutable_msgmapobj()
-                           ->mutable_msgobject()
-                           ->mutable_varpool()
-                           ->mutable_mapallvars();
-    const auto tell = [&](const char* name, uint64_t value) {
-        object::MsgVarNumber number;
-        number.set_i64val(static_cast<int64_t>(value));
-        variables[name].mutable_anyvar()->set_etype(object::Number);
-        variables[name].mutable_anyvar()->set_byval(number.SerializeAsString());
-    };
-    tell("user.forbidchat.cur_cnt", m_role->timesSilenced);
-    tell("user.forbidchat.unforbid_time", m_rooms.SilencedUntil(m_role->id) / 1000);
+    object::MsgGameMapObject& mapObject = *own.mutable_msgchar()->mutable_msgmapobj();
+    object::MsgVarPool& variables = *mapObject.mutable_msgobject()->mutable_varpool();
+    const uint64_t endSeconds = m_rooms.SilencedUntil(m_role->id) / 1000;
+    SetNumber(variables, "user.forbidchat.cur_cnt", m_role->timesSilenced);
+    SetNumber(variables, "user.forbidchat.unforbid_time", static_cast<int64_t>(endSeconds));
 }
 
 bool Visit::CheckChannel(const Json& id, const Answer& answer) const {

@@ -32,26 +32,27 @@ void CloseRequest(Relations::Requests& requests, uint64_t other, proto::EnumAppl
 }
 
 void Befriend(Role& one, Role& other) {
-    const uint64_t now = UtcMilliseconds();
-    one.relations.friends[other.id] = other.relations.friends[one.id] = {"", now};
+    const Relations::Friend friendship{.since = UtcMilliseconds()};
+    one.relations.friends[other.id] = friendship;
+    other.relations.friends[one.id] = friendship;
 }
 
+/// If the list of friend requests is full, removes those that have been answered. Returns whether another one
+/// fits into the list then.
 bool EnsureCapacity(Relations::Requests& requests) {
-    if (requests.size() >= Friendships::MostRequests)
-        std::erase_if(requests, [](const auto& entry) { return entry.second.status != proto::ApplyTodo; });
+    const auto isAnswered = [](const auto& entry) { return entry.second.status != proto::ApplyTodo; };
+    if (requests.size() >= Friendships::MostRequests) std::erase_if(requests, isAnswered);
     return requests.size() < Friendships::MostRequests;
 }
 
-/// Fills in what all lists for clients say about another player: ids, name, portrait and gender. Returns
-/// `info`.
+/// Fills in what all lists for clients say about another player: ids, name, portrait and gender.
 template <typename Info>
-Info& FillInfo(Info& info, const Town& town, const Role& role) {
+void FillInfo(Info& info, const Town& town, const Role& role) {
     info.set_nroleid(role.id);
     info.set_nuserid(role.id);
     info.set_strusername(role.name);
     info.set_strheadicon(town.headIconOf(role));
     info.set_egender(static_cast<object::EnumGameObjectGender>(role.gender));
-    return info;
 }
 
 }  // namespace
@@ -85,22 +86,24 @@ Relations Relations::FromJson(const nlohmann::json& json) {
 }
 
 void Relations::Mirror(uint64_t own, uint64_t other, const Relations& theirs) {
-    if (const auto found = theirs.friends.find(own); found != theirs.friends.end())
-        friends[other] = {"", found->second.since};
-    if (const auto found = theirs.received.find(own); found != theirs.received.end())
-        sent[other] = found->second;
-    if (const auto found = theirs.sent.find(own); found != theirs.sent.end()) received[other] = found->second;
+    // What one role has sent, the other has received.
+    const auto friendship = theirs.friends.find(own);
+    if (friendship != theirs.friends.end()) friends[other] = {.since = friendship->second.since};
+    const auto sentByOwn = theirs.received.find(own);
+    if (sentByOwn != theirs.received.end()) sent[other] = sentByOwn->second;
+    const auto sentByOther = theirs.sent.find(own);
+    if (sentByOther != theirs.sent.end()) received[other] = sentByOther->second;
 }
 
 template <typename Change>
 void Friendships::ChangeAndSave(Role& one, Role& other, Change&& change) {
-    const Relations before = one.relations, others = other.relations;
+    const Relations oldRelations = one.relations, othersOldRelations = other.relations;
     change();
     try {
         m_town.SaveRoles();
     } catch (const std::exception&) {
-        one.relations = before;
-        other.relations = others;
+        one.relations = oldRelations;
+        other.relations = othersOldRelations;
         throw;
     }
 }
@@ -109,51 +112,72 @@ void Friendships::ChangeAndSave(Role& one, Role& other, Change&& change) {
 
 int Friendships::CheckFriendLimit(const Role& one, const Role& other) const {
     if (one.relations.friends.size() >= MostFriends) return proto::FriendSrcListLimit;
-    return other.relations.friends.size() >= MostFriends ? proto::FriendDestListLimit : 0;
+    if (other.relations.friends.size() >= MostFriends) return proto::FriendDestListLimit;
+    return proto::Success;
 }
 
-void Friendships::RequestFriendship(Role& from, Role& to, const Answer& answer) {
-    if (from.relations.friends.contains(to.id)) return answer(proto::AlreadyFriends);
-    if (Relations::HasOpenRequest(from.relations.received, to.id))
-        return AnswerRequest(from, to, true, answer);
-    const bool isClosed = to.IsResident() && m_town.BehaviourOf(to, "friend") == "closed";
-    const std::string who = isClosed ? "refuse" : to.relations.whoMayAsk;
-    if (who == "refuse") return answer(proto::RoleConfigFriendDisableAdd);
-    const bool atOnce = who == "no_verify";
-    if (!atOnce && Relations::HasOpenRequest(from.relations.sent, to.id)) return answer(0);
-    if (const int full = CheckFriendLimit(from, to)) return answer(full);
-    if (!EnsureCapacity(from.relations.sent) || !EnsureCapacity(to.relations.received))
-        return answer(proto::FriendRequestListLimit);
-
-    const Relations::Request request{UtcMilliseconds(), atOnce ? proto::ApplyAutoAccept : proto::ApplyTodo};
-    ChangeAndSave(from, to, [&] {
-        from.relations.sent[to.id] = to.relations.received[from.id] = request;
-        if (atOnce) Befriend(from, to);
-    });
-    answer(0);
-    if (!atOnce) return SendRequestList(to);
-    SendReply(from, to, true);
-    SendFriendList(from);
-    SendFriendList(to);
-}
-
-void Friendships::AnswerRequest(Role& from, Role& to, bool accepts, const Answer& answer) {
-    if (!Relations::HasOpenRequest(from.relations.received, to.id))
-        return answer(proto::FriendApplyNotExisted);
-    if (const int full = accepts ? CheckFriendLimit(from, to) : 0) return answer(full);
-    ChangeAndSave(from, to, [&] {
-        const auto status = accepts ? proto::ApplyAccept : proto::ApplyRefuse;
-        CloseRequest(from.relations.received, to.id, status);
-        CloseRequest(to.relations.sent, from.id, status);
-        if (accepts) Befriend(from, to);
-    });
-    answer(0);
-    SendReply(to, from, accepts);
-    if (accepts) {
-        SendFriendList(from);
-        SendFriendList(to);
+void Friendships::RequestFriendship(Role& sender, Role& receiver, const Answer& answer) {
+    if (sender.relations.friends.contains(receiver.id)) return answer(proto::AlreadyFriends);
+    // If the receiver has already sent a request, accept that one.
+    const bool hasBeenAsked = Relations::HasOpenRequest(sender.relations.received, receiver.id);
+    if (hasBeenAsked) {
+        AnswerRequest(sender, receiver, /*accepts=*/true, answer);
+        return;
     }
-    SendRequestList(from);
+
+    const bool isClosed = receiver.IsResident() && m_town.BehaviourOf(receiver, "friend") == "closed";
+    if (isClosed || receiver.relations.whoMayAsk == "refuse")
+        return answer(proto::RoleConfigFriendDisableAdd);
+    const bool acceptsAtOnce = receiver.relations.whoMayAsk == "no_verify";
+    // If the receiver hasn't answered the sender's last request yet, that one stays open.
+    const bool hasAskedBefore = Relations::HasOpenRequest(sender.relations.sent, receiver.id);
+    if (hasAskedBefore && !acceptsAtOnce) return answer(proto::Success);
+
+    const int limitStatus = CheckFriendLimit(sender, receiver);
+    if (limitStatus != proto::Success) return answer(limitStatus);
+    // If a list of requests is full, this removes the answered ones.
+    const bool hasCapacity =
+        EnsureCapacity(sender.relations.sent) && EnsureCapacity(receiver.relations.received);
+    if (!hasCapacity) return answer(proto::FriendRequestListLimit);
+
+    const Relations::Request request{UtcMilliseconds(),
+                                     acceptsAtOnce ? proto::ApplyAutoAccept : proto::ApplyTodo};
+    ChangeAndSave(sender, receiver, [&] {
+        sender.relations.sent[receiver.id] = request;
+        receiver.relations.received[sender.id] = request;
+        if (acceptsAtOnce) Befriend(sender, receiver);
+    });
+    answer(proto::Success);
+    if (acceptsAtOnce) {
+        SendReply(sender, receiver, /*accepts=*/true);
+        SendFriendList(sender);
+        SendFriendList(receiver);
+    } else {
+        SendRequestList(receiver);
+    }
+}
+
+void Friendships::AnswerRequest(Role& receiver, Role& sender, bool accepts, const Answer& answer) {
+    if (!Relations::HasOpenRequest(receiver.relations.received, sender.id))
+        return answer(proto::FriendApplyNotExisted);
+    if (accepts) {
+        const int limitStatus = CheckFriendLimit(receiver, sender);
+        if (limitStatus != proto::Success) return answer(limitStatus);
+    }
+
+    ChangeAndSave(receiver, sender, [&] {
+        const auto status = accepts ? proto::ApplyAccept : proto::ApplyRefuse;
+        CloseRequest(receiver.relations.received, sender.id, status);
+        CloseRequest(sender.relations.sent, receiver.id, status);
+        if (accepts) Befriend(receiver, sender);
+    });
+    answer(proto::Success);
+    SendReply(sender, receiver, accepts);
+    if (accepts) {
+        SendFriendList(receiver);
+        SendFriendList(sender);
+    }
+    SendRequestList(receiver);
 }
 
 void Friendships::End(Role& one, Role& other, const Answer& answer) {
@@ -162,7 +186,7 @@ void Friendships::End(Role& one, Role& other, const Answer& answer) {
         one.relations.friends.erase(other.id);
         other.relations.friends.erase(one.id);
     });
-    answer(0);
+    answer(proto::Success);
     SendFriendList(one);
     SendFriendList(other);
 }
@@ -180,29 +204,34 @@ void Friendships::SetWhoMayAsk(Role& role, const std::string& who) {
 // --- Lists and events for clients
 
 proto::SCMsgFriendListRes Friendships::FriendsOf(const Role& role) const {
-    proto::SCMsgFriendListRes list;
-    list.mutable_msglist();
+    proto::SCMsgFriendListRes response;
+    // This creates the list, even if it stays empty.
+    auto& list = *response.mutable_msglist();
     for (const auto& [id, known] : role.relations.friends) {
         const Role* other = m_town.FindRole(id);
         if (!other) continue;
-        proto::MsgFriendInfo& info = FillInfo(*list.mutable_msglist()->add_arrfriends(), m_town, *other);
+        proto::MsgFriendInfo& info = *list.add_arrfriends();
+        FillInfo(info, m_town, *other);
         info.set_strnote(known.note);
         info.set_bisonline(other->IsOnline());
         info.set_nagreetimestamp(known.since / 1000);
     }
-    return list;
+    return response;
 }
 
 proto::SCMsgFriendApplyListRes Friendships::ReceivedRequests(const Role& role) const {
-    proto::SCMsgFriendApplyListRes list;
-    list.mutable_msglist();
+    proto::SCMsgFriendApplyListRes response;
+    // This creates the list, even if it stays empty.
+    auto& list = *response.mutable_msglist();
     for (const auto& [id, request] : role.relations.received) {
         const Role* other = m_town.FindRole(id);
-        if (other && request.status == proto::ApplyTodo)
-            FillInfo(*list.mutable_msglist()->add_arrapplys(), m_town, *other)
-                .set_nunixstamp(request.time / 1000);
+        const bool isOpen = other && request.status == proto::ApplyTodo;
+        if (!isOpen) continue;
+        proto::MsgFriendApplyInfo& info = *list.add_arrapplys();
+        FillInfo(info, m_town, *other);
+        info.set_nunixstamp(request.time / 1000);
     }
-    return list;
+    return response;
 }
 
 proto::SCMsgFriendApplyHistoryListRes Friendships::SentRequests(const Role& role) const {
@@ -210,7 +239,8 @@ proto::SCMsgFriendApplyHistoryListRes Friendships::SentRequests(const Role& role
     for (const auto& [id, request] : role.relations.sent) {
         const Role* other = m_town.FindRole(id);
         if (!other) continue;
-        proto::MsgFriendApplyHistoryInfo& info = FillInfo(*list.add_msglist(), m_town, *other);
+        proto::MsgFriendApplyHistoryInfo& info = *list.add_msglist();
+        FillInfo(info, m_town, *other);
         info.set_nunixstamp(request.time / 1000);
         info.set_msgstatus(request.status);
     }
@@ -225,26 +255,31 @@ void Friendships::SendRequestList(const Role& role) const {
     if (role.visit) role.visit->SendSocialEvent("friend", Requests, ReceivedRequests(role));
 }
 
-void Friendships::SendReply(const Role& to, const Role& from, bool accepts) const {
-    if (!to.visit) return;
+void Friendships::SendReply(const Role& sender, const Role& receiver, bool accepts) const {
+    if (!sender.visit) return;
     proto::SCMsgFriendApplyResponseUpd reply;
-    reply.set_napplyroleid(from.id);
-    reply.set_napplyuserid(from.id);
+    reply.set_napplyroleid(receiver.id);
+    reply.set_napplyuserid(receiver.id);
     reply.set_baccept(accepts);
-    to.visit->SendSocialEvent("friend", Replied, reply);
+    sender.visit->SendSocialEvent("friend", Replied, reply);
 }
 
 void Friendships::SendPresence(const Role& role) const {
     proto::SCMsgRoleOnOrOffLineUpd presence;
-    role.IsOnline() ? presence.add_arr_online_roleid(role.id) : presence.add_arr_offline_roleid(role.id);
-    EachFriend(role, [&](Visit& visit) { visit.SendSocialEvent("friend", Presence, presence); });
+    if (role.IsOnline())
+        presence.add_arr_online_roleid(role.id);
+    else
+        presence.add_arr_offline_roleid(role.id);
+    ForEachFriendOnline(role, [&](Visit& visit) { visit.SendSocialEvent("friend", Presence, presence); });
 }
 
 void Friendships::SendName(const Role& role) const {
     proto::SCMsgChgRoleNameNotifyUpd names;
-    names.add_arr_infos()->set_roleid(role.id);
-    names.mutable_arr_infos(0)->set_new_role_name(role.name);
-    EachFriend(role, [&](Visit& visit) { visit.SendSocialEvent("friend", NewName, names); });
+    auto& info = *names.add_arr_infos();
+    info.set_roleid(role.id);
+    info.set_new_role_name(role.name);
+    ForEachFriendOnline(role, [&](Visit& visit) { visit.SendSocialEvent("friend", NewName, names); });
+
     // The name is also shown in the lists of received friend requests. So update the list of each player who
     // hasn't answered a request from `role` yet.
     for (const auto& [id, request] : role.relations.sent) {
@@ -254,7 +289,7 @@ void Friendships::SendName(const Role& role) const {
 }
 
 template <typename Send>
-void Friendships::EachFriend(const Role& role, Send&& send) const {
+void Friendships::ForEachFriendOnline(const Role& role, Send&& send) const {
     for (const auto& [id, known] : role.relations.friends) {
         const Role* other = m_town.FindRole(id);
         if (other && other->visit) send(*other->visit);

@@ -55,15 +55,16 @@ struct Relations {
 /// saved, it's undone, and std::runtime_error is thrown.
 class Friendships {
 public:
-    /// Callback for the result: 0, or a status of the protocol that says why nothing has changed.
+    /// Callback for the result: proto::Success, or a status that says why nothing has changed.
     using Answer = std::function<void(int status)>;
     static constexpr size_t MostFriends = 500, MostRequests = 100, LongestNote = 30;
 
     explicit Friendships(Town& town) : m_town(town) {}
 
-    /// Sends a friend request. If `to` has already sent one to `from`, accepts that one instead.
-    void RequestFriendship(Role& from, Role& to, const Answer& answer);
-    void AnswerRequest(Role& from, Role& to, bool accepts, const Answer& answer);
+    /// Sends a friend request. If `receiver` has already sent one to `sender`, accepts that one instead.
+    void RequestFriendship(Role& sender, Role& receiver, const Answer& answer);
+    /// Answers the friend request that `sender` has sent to `receiver`.
+    void AnswerRequest(Role& receiver, Role& sender, bool accepts, const Answer& answer);
     void End(Role& one, Role& other, const Answer& answer);
     void SetNote(Role& role, uint64_t other, const std::string& note);
     void SetWhoMayAsk(Role& role, const std::string& who);
@@ -84,12 +85,16 @@ public:
     void SendName(const Role& role) const;
 
 private:
+    /// Calls `change`, and saves all roles. If that fails, restores the relations of these two roles.
     template <typename Change>
     void ChangeAndSave(Role& one, Role& other, Change&& change);
+    /// Returns proto::Success, or the status for a role that can't have more friends.
     int CheckFriendLimit(const Role& one, const Role& other) const;
-    void SendReply(const Role& to, const Role& from, bool accepts) const;
+    /// Tells the sender of a friend request how `receiver` has answered it.
+    void SendReply(const Role& sender, const Role& receiver, bool accepts) const;
+    /// Calls `send` for the client of each friend who is online.
     template <typename Send>
-    void EachFriend(const Role& role, Send&& send) const;
+    void ForEachFriendOnline(const Role& role, Send&& send) const;
 
     Town& m_town;
 };

@@ -15,10 +15,12 @@ namespace {
 /// writing the previous line, only that line is lost.
 std::string LineOf(const proto::ChatMessage& message) { return "\n" + ToBase64(message.SerializeAsString()); }
 
+/// Returns an iterator to the message with this id, or `run.end()` if there's none.
 template <typename Run>
 auto Find(Run& run, uint64_t id) {
     const auto found = std::ranges::lower_bound(run, id, {}, &proto::ChatMessage::id);
-    return found != run.end() && found->id() == id ? found : run.end();
+    const bool hasId = found != run.end() && found->id() == id;
+    return hasId ? found : run.end();
 }
 
 }  // namespace
@@ -36,23 +38,37 @@ Messages::Messages(const std::filesystem::path& file) : m_file(file) {
 void Messages::ReadLines(std::string_view lines) {
     while (!lines.empty()) {
         const size_t end = std::min(lines.find('\n'), lines.size());
-        const auto bytes = FromBase64(lines.substr(0, end));
+        const std::optional<std::string> bytes = FromBase64(lines.substr(0, end));
         lines.remove_prefix(std::min(end + 1, lines.size()));
         Message message;
-        // Skip a message that was saved only in part. It has no time, since the time comes near the end.
-        if (!bytes || !message.ParseFromString(*bytes) || message.timestamp() == 0) continue;
-        m_lastId = std::max(m_lastId, message.id());
-        m_lastTime = std::max(m_lastTime, message.timestamp());
-        Run& run = m_messages[KeyOf(message)];
-        if (const auto same = Find(run, message.id()); same != run.end())
-            *same = std::move(message);
-        else if (run.empty() || run.back().id() < message.id())
-            run.push_back(std::move(message));
+        const bool isValid = bytes && message.ParseFromString(*bytes);
+        // A message that was saved only in part has no time, since the time comes near the end.
+        const bool isComplete = message.timestamp() != 0;
+        if (isValid && isComplete) AddSaved(std::move(message));
     }
-    for (const auto& [place, run] : m_messages) {
-        if (!place.channel.empty()) continue;
-        m_unread[place.low][place.high];
-        m_unread[place.high][place.low];
+    ListUnread();
+}
+
+void Messages::AddSaved(Message&& message) {
+    m_lastId = std::max(m_lastId, message.id());
+    m_lastTime = std::max(m_lastTime, message.timestamp());
+    Run& run = m_messages[KeyOf(message)];
+    const auto earlierLine = Find(run, message.id());
+    // Find() needs ascending ids, so skip a new message that would break this order.
+    const bool isNext = run.empty() || run.back().id() < message.id();
+    if (earlierLine != run.end())
+        *earlierLine = std::move(message);
+    else if (isNext)
+        run.push_back(std::move(message));
+}
+
+void Messages::ListUnread() {
+    for (const auto& [key, run] : m_messages) {
+        const bool isPrivate = key.channel.empty();
+        if (!isPrivate) continue;
+        // Each side has an entry for the conversation, even if all messages have been read.
+        m_unread[key.low].try_emplace(key.high);
+        m_unread[key.high].try_emplace(key.low);
         for (const Message& message : run) {
             if (!message.read()) m_unread[message.touserroleid()][message.fromroleid()].insert(message.id());
         }
@@ -61,7 +77,7 @@ void Messages::ReadLines(std::string_view lines) {
 
 void Messages::CompactFile() const {
     std::string lines;
-    for (const auto& [place, run] : m_messages) {
+    for (const auto& [key, run] : m_messages) {
         for (const Message& message : run) lines += LineOf(message);
     }
     WriteFile(m_file, lines);
@@ -74,13 +90,17 @@ void Messages::AppendLines(const std::string& lines) const {
 const Messages::Message& Messages::Add(Message message) {
     message.set_id(m_lastId + 1);
     message.set_timestamp(std::max(UtcMilliseconds(), m_lastTime + 1));
+    // Save the message before anything else changes, since this may throw an exception.
     AppendLines(LineOf(message));
     m_lastId = message.id();
     m_lastTime = message.timestamp();
+
     const ConversationKey key = KeyOf(message);
-    if (key.channel.empty()) {
-        m_unread[message.fromroleid()][message.touserroleid()];
-        auto& unread = m_unread[message.touserroleid()][message.fromroleid()];
+    const bool isPrivate = key.channel.empty();
+    if (isPrivate) {
+        // Each side has an entry for the conversation, even if all messages have been read.
+        m_unread[message.fromroleid()].try_emplace(message.touserroleid());
+        std::set<uint64_t>& unread = m_unread[message.touserroleid()][message.fromroleid()];
         if (!message.read()) unread.insert(message.id());
     }
     return m_messages[key].emplace_back(std::move(message));
@@ -102,10 +122,11 @@ Messages::Page Messages::LastMessages(const ConversationKey& key, size_t most, u
     const auto found = m_messages.find(key);
     if (found == m_messages.end()) return page;
     const Run& run = found->second;
+    // Take the last messages before the time `before`, or the latest ones if it's 0.
     const auto end = before == 0 ? run.end() : std::ranges::lower_bound(run, before, {}, &Message::timestamp);
-    const auto count = std::min(most, static_cast<size_t>(end - run.begin()));
-    for (auto message = end - static_cast<ptrdiff_t>(count); message != end; ++message)
-        page.push_back(&*message);
+    const size_t count = std::min(most, static_cast<size_t>(end - run.begin()));
+    const auto begin = end - static_cast<ptrdiff_t>(count);
+    for (auto message = begin; message != end; ++message) page.push_back(&*message);
     return page;
 }
 
@@ -118,12 +139,12 @@ Messages::Page Messages::ChannelMessages(const std::string& channel, size_t most
 }
 
 uint64_t Messages::HighestRoleId() const {
-    uint64_t last = 0;
-    for (const auto& [place, run] : m_messages) {
+    uint64_t highest = 0;
+    for (const auto& [key, run] : m_messages) {
         for (const Message& message : run)
-            last = std::max({last, message.fromroleid(), message.touserroleid()});
+            highest = std::max({highest, message.fromroleid(), message.touserroleid()});
     }
-    return last;
+    return highest;
 }
 
 std::vector<Messages::Talk> Messages::TalksOf(uint64_t role) const {
@@ -147,11 +168,15 @@ Messages::Page Messages::UnreadMessages(uint64_t reader, size_t most) const {
     if (found == m_unread.end()) return page;
     for (const auto& [writer, ids] : found->second) {
         const Run& run = m_messages.at(PrivateConversation(reader, writer));
-        const auto count = static_cast<ptrdiff_t>(std::min(most, ids.size()));
-        for (auto id = std::prev(ids.end(), count); id != ids.end(); ++id) page.push_back(&*Find(run, *id));
+        const size_t count = std::min(most, ids.size());
+        const auto firstId = std::prev(ids.end(), static_cast<ptrdiff_t>(count));
+        for (auto id = firstId; id != ids.end(); ++id) page.push_back(&*Find(run, *id));
     }
+
+    // Keep the latest messages of all writers together.
     std::ranges::sort(page, {}, &Message::id);
-    page.erase(page.begin(), page.end() - static_cast<ptrdiff_t>(std::min(most, page.size())));
+    const size_t count = std::min(most, page.size());
+    page.erase(page.begin(), page.end() - static_cast<ptrdiff_t>(count));
     return page;
 }
 
@@ -160,15 +185,18 @@ void Messages::MarkRead(uint64_t reader, uint64_t writer, const std::function<bo
     if (talks == m_unread.end() || !talks->second.contains(writer)) return;
     std::set<uint64_t>& unread = talks->second[writer];
     Run& run = m_messages[PrivateConversation(reader, writer)];
-    std::string lines;
-    std::erase_if(unread, [&](uint64_t id) {
-        Message& message = *Find(run, id);
-        if (!isRead(message)) return false;
+    std::string changedLines;
+    for (auto id = unread.begin(); id != unread.end();) {
+        Message& message = *Find(run, *id);
+        if (!isRead(message)) {
+            ++id;
+            continue;
+        }
         message.set_read(true);
-        lines += LineOf(message);
-        return true;
-    });
-    if (!lines.empty()) AppendLines(lines);
+        changedLines += LineOf(message);
+        id = unread.erase(id);
+    }
+    if (!changedLines.empty()) AppendLines(changedLines);
 }
 
 }  // namespace outside::world

@@ -73,6 +73,10 @@ private:
     static ConversationKey PrivateConversation(uint64_t one, uint64_t other);
     Page LastMessages(const ConversationKey& key, size_t most, uint64_t before) const;
     void ReadLines(std::string_view lines);
+    /// Adds a message from the file, or replaces it if there was an earlier line with this message.
+    void AddSaved(Message&& message);
+    /// Fills `m_unread` from `m_messages`.
+    void ListUnread();
     void CompactFile() const;
     void AppendLines(const std::string& lines) const;
 

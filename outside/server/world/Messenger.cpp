@@ -12,7 +12,9 @@ namespace outside::world {
 
 namespace {
 
+/// Id of the world's channel.
 constexpr const char* World = "world";
+/// In bytes.
 constexpr size_t LargestVoice = 2 << 20;
 
 std::string ChannelId(const Space& space) { return "space-" + std::to_string(space.id); }
@@ -28,20 +30,46 @@ proto::ChatMessage NewMessage(const Role& role, proto::EnumMessageType type) {
     return message;
 }
 
-bool HasSound(std::string_view wav) {
-    if (!wav.starts_with("RIFF") || wav.size() < 12 || wav.substr(8, 4) != "WAVE") return false;
-    for (size_t place = 12; place + 8 < wav.size();) {
+/// Returns whether `file` is a WAV file that isn't empty.
+bool HasSound(std::string_view file) {
+    // The file's header consists of "RIFF", a size and "WAVE". Chunks follow. Each consists of a name, the
+    // size of its data, and the data. Names and sizes have four bytes each.
+    constexpr size_t FileHeader = 12, ChunkHeader = 8;
+    const bool isWav = file.size() >= FileHeader && file.starts_with("RIFF") && file.substr(8, 4) == "WAVE";
+    if (!isWav) return false;
+
+    size_t chunk = FileHeader;
+    while (chunk + ChunkHeader < file.size()) {
         uint32_t size = 0;
-        std::memcpy(&size, wav.data() + place + 4, sizeof size);
-        if (wav.substr(place, 4) == "data") return size > 0;
-        place += 8 + size_t{size} + size % 2;
+        std::memcpy(&size, file.data() + chunk + 4, sizeof size);
+        const bool isSound = file.substr(chunk, 4) == "data";
+        if (isSound) return size > 0;
+        // If the size is odd, an unused byte follows the data.
+        const size_t padding = size % 2;
+        chunk += ChunkHeader + size + padding;
     }
     return false;
 }
 
-std::filesystem::path VoicesFolder(const ServerOptions& options) {
-    return options.messagesFile.empty() ? std::filesystem::temp_directory_path() / ("ostrel-" + RandomKey(8))
-                                        : std::filesystem::path(options.messagesFile).replace_extension();
+/// Returns the folder for recordings: beside the file with the messages, or a temporary one if there's no
+/// such file.
+std::filesystem::path VoicesFolder(const std::filesystem::path& messagesFile) {
+    if (messagesFile.empty()) return std::filesystem::temp_directory_path() / ("ostrel-" + RandomKey(8));
+    return std::filesystem::path(messagesFile).replace_extension();
+}
+
+proto::ChannelBaseInfo NewChannel(const std::string& id, const char* name, const char* type) {
+    proto::ChannelBaseInfo channel;
+    channel.set_channelid(id);
+    channel.set_name(name);
+    channel.set_channeltype(type);
+    return channel;
+}
+
+std::vector<proto::ChannelBaseInfo> ListChannels() {
+    std::vector<proto::ChannelBaseInfo> channels = {NewChannel(World, "世界频道", "world")};
+    for (const Space& space : Spaces) channels.push_back(NewChannel(ChannelId(space), space.name, "space"));
+    return channels;
 }
 
 }  // namespace
@@ -50,8 +78,8 @@ Messenger::Messenger(Town& town, const LocalServer& server)
     : messages(server.Options().messagesFile),
       m_town(town),
       m_server(server),
-      m_unsayable(server.Options(), "unsayable.json"),
-      m_voices(VoicesFolder(server.Options())),
+      m_prohibitedWords(server.Options(), "unsayable.json"),
+      m_voices(VoicesFolder(server.Options().messagesFile)),
       m_smallTalk(town, server, *this) {
     // Don't give a new player the role id of an earlier one. Otherwise, the new player could read all private
     // messages of the earlier one.
@@ -59,24 +87,15 @@ Messenger::Messenger(Town& town, const LocalServer& server)
 }
 
 Messenger::~Messenger() {
+    const bool isTemporary = m_server.Options().messagesFile.empty();
     std::error_code ignored;
-    if (m_server.Options().messagesFile.empty()) std::filesystem::remove_all(m_voices, ignored);
+    if (isTemporary) std::filesystem::remove_all(m_voices, ignored);
 }
 
 // --- Channels
 
 const std::vector<proto::ChannelBaseInfo>& Messenger::Channels() {
-    static const std::vector<proto::ChannelBaseInfo> channels = [] {
-        std::vector<proto::ChannelBaseInfo> all;
-        const auto add = [&](const std::string& id, const char* name, const char* type) {
-            all.emplace_back().set_channelid(id);
-            all.back().set_name(name);
-            all.back().set_channeltype(type);
-        };
-        add(World, "世界频道", "world");
-        for (const Space& space : Spaces) add(ChannelId(space), space.name, "space");
-        return all;
-    }();
+    static const std::vector<proto::ChannelBaseInfo> channels = ListChannels();
     return channels;
 }
 
@@ -94,6 +113,7 @@ Messenger::Message Messenger::NewPrivateMessage(const Role& from, const Role& to
     message.set_touserid(to.id);
     message.set_touserroleid(to.id);
     message.set_touserrolename(to.name);
+    // Nobody reads the messages to residents, so they don't count as unread.
     message.set_read(to.IsResident());
     return message;
 }
@@ -105,11 +125,14 @@ Messenger::Message Messenger::NewChannelMessage(const Role& from, const std::str
 }
 
 bool Messenger::HasProhibitedWords(const std::string& text) {
-    const std::u32string said = ToLowerCase(text);
-    return std::ranges::any_of(m_unsayable.Read(), [&](const Json& json) {
-        const std::u32string words = json.is_string() ? ToLowerCase(json) : U"";
-        return !words.empty() && said.find(words) != said.npos;
-    });
+    const std::u32string lowerCaseText = ToLowerCase(text);
+    for (const Json& entry : m_prohibitedWords.Read()) {
+        if (!entry.is_string()) continue;
+        const std::u32string words = ToLowerCase(entry);
+        // Every text contains an empty one.
+        if (!words.empty() && lowerCaseText.find(words) != lowerCaseText.npos) return true;
+    }
+    return false;
 }
 
 std::optional<std::string> Messenger::SaveVoice(const std::string& wav) const {
@@ -125,7 +148,9 @@ std::optional<std::string> Messenger::SaveVoice(const std::string& wav) const {
 std::string Messenger::VoiceUrl(const std::string& voice) const { return m_server.Url("/voices/" + voice); }
 
 std::string Messenger::ReadVoice(const std::filesystem::path& path) const {
-    return path.extension() == ".wav" ? ReadFile(m_voices / path.filename()) : "";
+    // Clients can request any path, but they get only recordings from this folder.
+    if (path.extension() != ".wav") return "";
+    return ReadFile(m_voices / path.filename());
 }
 
 proto::SCMsgPushChatMessageUpd Messenger::Describe(const Messages::Page& page) const {
@@ -145,20 +170,34 @@ Messenger::Message Messenger::Describe(Message message) const {
 }
 
 void Messenger::Send(Message message, const std::function<void()>& answer) {
-    const Message& kept = messages.Add(std::move(message));
+    const Message& stored = messages.Add(std::move(message));
+    // The message is saved, so the writer's request has succeeded. Respond to it before anybody gets the
+    // message.
     answer();
-    const proto::SCMsgPushChatMessageUpd push = Describe({&kept});
-    const Role* from = m_town.FindRole(kept.fromroleid());
-    const bool isUser = from && !from->IsResident();
-    if (kept.type() == proto::EnumMessageType_Channel) {
-        for (Visit* visit : m_town.visits) {
-            if (visit->IsInChannel(kept.tochannelid())) visit->SendMessages(push);
-        }
-        if (isUser) m_smallTalk.Greet(*from, kept);
-    } else if (Role* to = m_town.FindRole(kept.touserroleid())) {
-        if (to->visit) to->visit->SendMessages(push);
-        if (isUser && to->IsResident()) m_smallTalk.Answer(*to, *from, kept);
+    if (stored.type() == proto::EnumMessageType_Channel)
+        SendToChannel(stored);
+    else
+        SendToReceiver(stored);
+}
+
+void Messenger::SendToChannel(const Message& message) {
+    const proto::SCMsgPushChatMessageUpd event = Describe({&message});
+    for (Visit* visit : m_town.visits) {
+        if (visit->IsInChannel(message.tochannelid())) visit->SendMessages(event);
     }
+    // Residents greet users, but not each other.
+    const Role* writer = m_town.FindRole(message.fromroleid());
+    if (writer && !writer->IsResident()) m_smallTalk.Greet(*writer, message);
+}
+
+void Messenger::SendToReceiver(const Message& message) {
+    Role* receiver = m_town.FindRole(message.touserroleid());
+    if (!receiver) return;
+    if (receiver->visit) receiver->visit->SendMessages(Describe({&message}));
+    // Residents answer users, but not each other.
+    const Role* writer = m_town.FindRole(message.fromroleid());
+    if (writer && !writer->IsResident() && receiver->IsResident())
+        m_smallTalk.Answer(*receiver, *writer, message);
 }
 
 }  // namespace outside::world

@@ -57,9 +57,13 @@ public:
     Messages messages;
 
 private:
+    void SendToChannel(const Message& message);
+    /// Sends a private message.
+    void SendToReceiver(const Message& message);
+
     Town& m_town;
     const LocalServer& m_server;
-    LiveFile m_unsayable;
+    LiveFile m_prohibitedWords;
     std::filesystem::path m_voices;
     SmallTalk m_smallTalk;
 };

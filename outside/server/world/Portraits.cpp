@@ -12,19 +12,25 @@ namespace {
 
 /// URL path below which the server offers uploaded pictures.
 constexpr const char* Uploaded = "/portraits";
+/// In bytes.
 constexpr size_t LargestPicture = 256 << 10, LongestIcon = 2000;
+
+/// Returns the folder for uploaded pictures: beside the file with the portraits, or a temporary one if
+/// there's no such file.
+std::filesystem::path PicturesFolder(const std::filesystem::path& portraitsFile) {
+    if (portraitsFile.empty()) return std::filesystem::temp_directory_path() / ("ostrel-" + RandomKey(8));
+    return std::filesystem::path(portraitsFile).replace_extension();
+}
 
 /// Stores the portraits that users have set, by account. Each is a text that the client has sent. In this
 /// text, "{server}" stands for the server's address, which may be different in the next run.
 class PortraitStore {
 public:
     explicit PortraitStore(const ServerOptions& options)
-        : m_file(options.portraitsFile),
-          m_folder(m_file.empty() ? std::filesystem::temp_directory_path() / ("ostrel-" + RandomKey(8))
-                                  : std::filesystem::path(m_file).replace_extension()) {
-        const Json kept = Json::parse(ReadFile(m_file), nullptr, false);
-        if (!kept.is_object()) return;
-        for (const auto& [account, icon] : kept.items()) {
+        : m_file(options.portraitsFile), m_folder(PicturesFolder(m_file)) {
+        const Json saved = Json::parse(ReadFile(m_file), nullptr, /*allow_exceptions=*/false);
+        if (!saved.is_object()) return;
+        for (const auto& [account, icon] : saved.items()) {
             if (icon.is_string()) m_icons[account] = icon;
         }
     }
@@ -48,13 +54,17 @@ public:
     /// Saves a picture that the account has uploaded, and returns its file name, which is different for each
     /// picture. Deletes the account's earlier pictures, except the one that is still set as its portrait.
     std::string SavePicture(const std::string& account, const std::string& png) const {
-        const std::string owner = Md5(account) + "-", name = owner + Md5(png) + ".png";
+        const std::string prefix = Md5(account) + "-";
+        const std::string name = prefix + Md5(png) + ".png";
         std::filesystem::create_directories(m_folder);
         WriteFile(m_folder / name, png);
+
+        const std::string portrait = Find(account);
         for (const auto& file : std::filesystem::directory_iterator(m_folder)) {
             const std::string other = file.path().filename();
-            if (other.starts_with(owner) && other != name && Find(account).find(other) == std::string::npos)
-                std::filesystem::remove(file.path());
+            const bool isEarlier = other.starts_with(prefix) && other != name;
+            const bool isPortrait = portrait.find(other) != portrait.npos;
+            if (isEarlier && !isPortrait) std::filesystem::remove(file.path());
         }
         return name;
     }
@@ -71,15 +81,21 @@ std::string PortraitOf(const std::string& user, const LocalServer& server, Town&
                        const PortraitStore& store) {
     const uint64_t id = std::strtoull(user.c_str(), nullptr, 10);
     const Role* role = town.FindRole(id);
-    const std::string icon = store.Find(role ? role->account : user);
-    if (!icon.empty()) return server.InsertAddress(icon);
-    const auto own = town.portraits.find(id);
-    if (own == town.portraits.end()) return "";
+    const std::string ownIcon = store.Find(role ? role->account : user);
+    if (!ownIcon.empty()) return server.InsertAddress(ownIcon);
+
+    const auto found = town.portraits.find(id);
+    if (found == town.portraits.end()) return "";
+    const std::string& portrait = found->second;
     // A portrait that isn't a path is the name of an icon that is shipped with the client. Clients expect
     // such names in this JSON form.
-    if (!own->second.starts_with('/')) return Json{{"LocalPath", own->second}}.dump();
-    const std::string file = own->second.substr(own->second.find('/', 1) + 1);
-    return server.Url(own->second + "?" + ModificationTime(town.content / file) + ".png");
+    const bool isIcon = !portrait.starts_with('/');
+    if (isIcon) return Json{{"LocalPath", portrait}}.dump();
+
+    // Clients use a cached picture without asking whether it has changed, so the URL must change with the
+    // file. In the path, the part before the second slash stands for the content folder.
+    const std::string file = portrait.substr(portrait.find('/', 1) + 1);
+    return server.Url(portrait + "?" + ModificationTime(town.content / file) + ".png");
 }
 
 /// Returns the account that has sent the request. If it isn't signed in, refuses the request and returns an
@@ -90,47 +106,83 @@ std::string RequireAccount(const LocalServer& server, const Request& request, co
     return account;
 }
 
+/// Handles the requests about portraits.
+class PortraitRequests {
+public:
+    PortraitRequests(const LocalServer& server, std::shared_ptr<Town> town,
+                     std::shared_ptr<PortraitStore> store)
+        : m_server(server), m_town(std::move(town)), m_store(std::move(store)) {}
+
+    void SendPortrait(const Request& request, const Reply& reply) const {
+        const std::string icon = PortraitOf(request.Query("user_id"), m_server, *m_town, *m_store);
+        Send(reply, {{"code", 0}, {"message", ""}, {"data", {{"avatar", icon}}}});
+    }
+
+    void SetPortrait(const Request& request, const Reply& reply) const {
+        const std::string account = RequireAccount(m_server, request, reply);
+        if (account.empty()) return;
+        const Json body = ParseJson(request.body, /*throws=*/false);
+        const Json wanted = body.is_object() ? body.value("avatar", Json()) : Json();
+        // Limit the length: all players nearby and all friends get this text.
+        const bool isValid = wanted.is_string() && wanted.get_ref<const std::string&>().size() <= LongestIcon;
+        if (!isValid) {
+            reply.Status(400).Send("the portrait is missing or too long\n");
+            return;
+        }
+
+        // The server may have another address in the next run.
+        std::string icon = wanted;
+        const std::string address = m_server.Url("");
+        if (icon.starts_with(address + "/")) icon.replace(0, address.size(), "{server}");
+        m_store->Set(account, icon);
+        Send(reply, {{"code", 0}, {"message", ""}});
+        for (Visit* visit : m_town->visits) {
+            if (visit->CurrentRole() && visit->CurrentRole()->account == account) visit->SendLook();
+        }
+    }
+
+    void UploadPicture(const Request& request, const Reply& reply) const {
+        const std::string account = RequireAccount(m_server, request, reply);
+        if (account.empty()) return;
+        const bool isPng = request.body.starts_with("\x89PNG\r\n\x1a\n");
+        if (!isPng || request.body.size() > LargestPicture) {
+            reply.Status(400).Send("the image isn't a PNG file, or is too large\n");
+            return;
+        }
+
+        const std::string name = m_store->SavePicture(account, request.body);
+        const Json picture = {{"material_id", name},
+                              {"thumb_img_url", m_server.Url(Uploaded + ("/" + name))}};
+        Send(reply, {{"code", 0}, {"message", ""}, {"data", picture}});
+    }
+
+private:
+    const LocalServer& m_server;
+    const std::shared_ptr<Town> m_town;
+    const std::shared_ptr<PortraitStore> m_store;
+};
+
 }  // namespace
 
 void AddPortraits(LocalServer& server, const std::shared_ptr<Town>& town) {
     const auto store = std::make_shared<PortraitStore>(server.Options());
+    // `town` keeps this function, so the function can't own `town`.
     town->headIconOf = [&server, &town = *town, store](const Role& role) {
         return PortraitOf(std::to_string(role.id), server, town, *store);
     };
-    const std::string path = "/ostrel/api/v2/vr/client/avatar/";
-    server.Route("GET", path + "query", [&server, town, store](const Request& request, Reply reply) {
-        const std::string icon = PortraitOf(request.Query("user_id"), server, *town, *store);
-        Send(reply, {{"code", 0}, {"message", ""}, {"data", {{"avatar", icon}}}});
+
+    const auto requests = std::make_shared<PortraitRequests>(server, town, store);
+    const std::string api = "/ostrel/api/v2/vr/";
+    server.Route("GET", api + "client/avatar/query", [requests](const Request& request, const Reply& reply) {
+        requests->SendPortrait(request, reply);
     });
-    server.Route("POST", path + "set", [&server, town, store](const Request& request, Reply reply) {
-        const std::string account = RequireAccount(server, request, reply);
-        if (account.empty()) return;
-        const Json body = ParseJson(request.body, false);
-        const Json wanted = body.is_object() ? body.value("avatar", Json()) : Json();
-        // Limit the length: all players nearby and all friends get this text.
-        if (!wanted.is_string() || wanted.get_ref<const std::string&>().size() > LongestIcon)
-            return (void)reply.Status(400).Send("the portrait is missing or too long\n");
-        std::string icon = wanted;
-        if (const std::string here = server.Url(""); icon.starts_with(here + "/"))
-            icon.replace(0, here.size(), "{server}");
-        store->Set(account, icon);
-        Send(reply, {{"code", 0}, {"message", ""}});
-        for (Visit* visit : town->visits) {
-            if (visit->CurrentRole() && visit->CurrentRole()->account == account) visit->SendLook();
-        }
+    server.Route("POST", api + "client/avatar/set", [requests](const Request& request, const Reply& reply) {
+        requests->SetPortrait(request, reply);
+    });
+    server.Route("POST", api + "photo/upload", [requests](const Request& request, const Reply& reply) {
+        requests->UploadPicture(request, reply);
     });
     server.ServeFolder(Uploaded, store->Folder());
-    server.Route(
-        "POST", "/ostrel/api/v2/vr/photo/upload", [&server, store](const Request& request, Reply reply) {
-            const std::string account = RequireAccount(server, request, reply);
-            if (account.empty()) return;
-            if (!request.body.starts_with("\x89PNG\r\n\x1a\n") || request.body.size() > LargestPicture)
-                return (void)reply.Status(400).Send("the image isn't a PNG file, or is too large\n");
-            const std::string name = store->SavePicture(account, request.body);
-            const Json picture = {{"material_id", name},
-                                  {"thumb_img_url", server.Url(Uploaded + ("/" + name))}};
-            Send(reply, {{"code", 0}, {"message", ""}, {"data", picture}});
-        });
 }
 
 }  // namespace outside::world

@@ -11,7 +11,7 @@ namespace outside::world {
 
 namespace {
 
-constexpr int NameRefused = 1038, TooManyRoles = 1148;
+constexpr int NameRefused = proto::NAME_CHECK_ERR, TooManyRoles = proto::CreateRoleLimit;
 /// Longest name of a role, in characters. Clients tell their users the same limit.
 constexpr size_t LongestName = 12;
 
@@ -21,92 +21,108 @@ std::string BytesOf(const nlohmann::json& list) {
     return bytes;
 }
 
+/// Returns whether a resident, an object or a user with another account has a name with these letters.
+/// `letters`: as VisibleLetters() returns them, so that names that look the same count as equal.
+bool IsNameTaken(const Town& town, const std::u32string& letters, const std::string& account) {
+    for (const auto& [id, role] : town.roles) {
+        if (role.account != account && VisibleLetters(role.name) == letters) return true;
+    }
+    for (const auto& [id, entity] : town.entities) {
+        const bool isObject = !entity.role;
+        if (isObject && VisibleLetters(entity.name) == letters) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 bool Visit::CheckName(const std::string& name, const Answer& answer) const {
     const std::u32string letters = VisibleLetters(name);
-    const auto isTakenIn = [&](const auto& all, const auto& isOther) {
-        return std::ranges::any_of(all, [&](const auto& entry) {
-            return isOther(entry.second) && VisibleLetters(entry.second.name) == letters;
-        });
-    };
-    const bool isTaken =
-        isTakenIn(m_town.roles, [&](const Role& role) { return role.account != m_account; }) ||
-        isTakenIn(m_town.entities, [](const Entity& entity) { return !entity.role; });
-    // Refuse names with invisible control characters, which can make a name look like another user's.
-    const bool isFree =
-        !isTaken && !letters.empty() && CountCharacters(name) <= LongestName && ToSingleLine(name) == name;
-    proto::SCUerNameCheckRes refused;
-    if (isTaken) refused.add_sensitive_words(name);
-    if (!isFree) answer.SendMessage(refused, NameRefused);
-    return isFree;
+    const bool isTaken = IsNameTaken(m_town, letters, m_account);
+    // Such characters are invisible, and can make a name look like another user's.
+    const bool hasControlCharacters = ToSingleLine(name) != name;
+    const bool isAllowed = !letters.empty() && CountCharacters(name) <= LongestName && !hasControlCharacters;
+    if (isAllowed && !isTaken) return true;
+
+    proto::SCUerNameCheckRes refusal;
+    if (isTaken) refusal.add_sensitive_words(name);
+    answer.SendMessage(refusal, NameRefused);
+    return false;
+}
+
+/// Sends all roles of the account. If the client has no role yet, it gets the first one.
+void Visit::SendOwnRoles(const Json&, const Answer& answer) {
+    proto::SCRoleListRes list;
+    for (auto& [id, role] : m_town.roles) {
+        if (role.account != m_account) continue;
+        if (!m_role) SwitchRole(role);
+        *list.add_arrplayerlist() = Town::DescribeRole(role);
+    }
+    answer.SendMessage(list);
+}
+
+/// Arguments: the new role's name, `staticId`, `gender`, `faceMode`, `faces`, `equipment` and `surface` (see
+/// Role).
+void Visit::CreateRole(const Json& arguments, const Answer& answer) {
+    const std::string name = TextOf(arguments.at(0));
+    if (!CheckName(name, answer)) return;
+    const auto isOwn = [&](const auto& entry) { return entry.second.account == m_account; };
+    if (std::ranges::count_if(m_town.roles, isOwn) >= limits::Roles) return answer.SendStatus(TooManyRoles);
+
+    Role& role = m_town.AddRole(m_account, name, arguments.at(2));
+    try {
+        role.staticId = arguments.at(1);
+        role.faceMode = arguments.at(3);
+        role.faces = BytesOf(arguments.at(4));
+        role.equipment = TextOf(arguments.at(5));
+        role.surface = TextOf(arguments.at(6));
+        role.items = m_town.startingItems;
+        m_town.SaveRoles();
+    } catch (const std::exception&) {
+        m_town.roles.erase(role.id);
+        throw;
+    }
+    SwitchRole(role);
+    proto::SCCreateRoleRes created;
+    created.set_roleid(role.id);
+    answer.SendMessage(created);
+}
+
+/// Takes the same arguments as CreateRole(). An argument that is null changes nothing.
+void Visit::ChangeRole(Role& own, const Json& arguments, const Answer& answer) {
+    const Role before = own;
+    const std::string name = arguments.at(0).is_null() ? before.name : TextOf(arguments.at(0));
+    // A name that the role already has stays valid, even if it would be refused now.
+    const bool isNewName = name != before.name;
+    if (isNewName && !CheckName(name, answer)) return;
+
+    try {
+        own.name = name;
+        if (arguments.at(1).is_number()) own.staticId = arguments.at(1);
+        if (arguments.at(2).is_number()) own.gender = arguments.at(2);
+        if (arguments.at(3).is_number()) own.faceMode = arguments.at(3);
+        if (!arguments.at(4).empty()) own.faces = BytesOf(arguments.at(4));
+        if (arguments.at(5).is_string()) own.equipment = TextOf(arguments.at(5));
+        if (arguments.at(6).is_string()) own.surface = TextOf(arguments.at(6));
+        m_town.SaveRoles();
+    } catch (const std::exception&) {
+        own = before;
+        throw;
+    }
+    answer.SendMessage(proto::SCMsgChangeRoleRes());
+    if (isNewName) m_town.friendships.SendName(own);
+    SendLook();
 }
 
 const Visit::Handlers Visit::RoleHandlers = {
-    {"world_get_role_list",
-     [](Visit& visit, const Json&, const Answer& answer) {
-         proto::SCRoleListRes list;
-         for (auto& [id, role] : visit.m_town.roles) {
-             if (role.account != visit.m_account) continue;
-             if (!visit.m_role) visit.SwitchRole(role);
-             *list.add_arrplayerlist() = Town::DescribeRole(role, {}, {});
-         }
-         answer.SendMessage(list);
-     }},
+    {"world_get_role_list", &Visit::SendOwnRoles},
     {"world_check_role_name",
      [](Visit& visit, const Json& arguments, const Answer& answer) {
-         if (visit.CheckName(TextOf(arguments.at(0)), answer)) answer.SendMessage(proto::SCUerNameCheckRes());
+         const bool isFree = visit.CheckName(TextOf(arguments.at(0)), answer);
+         if (isFree) answer.SendMessage(proto::SCUerNameCheckRes());
      }},
-    // Arguments: the new role's name, `staticId`, `gender`, `faceMode`, `faces`, `equipment` and `surface`
-    // (see Role).
-    {"world_create_role",
-     [](Visit& visit, const Json& arguments, const Answer& answer) {
-         const std::string name = TextOf(arguments.at(0));
-         if (!visit.CheckName(name, answer)) return;
-         const auto isOwn = [&](const auto& entry) { return entry.second.account == visit.m_account; };
-         if (std::ranges::count_if(visit.m_town.roles, isOwn) >= limits::Roles)
-             return answer.SendStatus(TooManyRoles);
-         Role& role = visit.m_town.AddRole(visit.m_account, name, arguments.at(2));
-         try {
-             role.staticId = arguments.at(1);
-             role.faceMode = arguments.at(3);
-             role.faces = BytesOf(arguments.at(4));
-             role.equipment = TextOf(arguments.at(5));
-             role.surface = TextOf(arguments.at(6));
-             role.items = visit.m_town.startingItems;
-             visit.m_town.SaveRoles();
-         } catch (const std::exception&) {
-             visit.m_town.roles.erase(role.id);
-             throw;
-         }
-         visit.SwitchRole(role);
-         proto::SCCreateRoleRes created;
-         created.set_roleid(role.id);
-         answer.SendMessage(created);
-     }},
-    // Takes the same arguments as world_create_role. An argument that is null changes nothing.
-    {"world_change_role",
-     [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
-         const Role before = own;
-         const std::string name = arguments.at(0).is_null() ? before.name : TextOf(arguments.at(0));
-         if (name != before.name && !visit.CheckName(name, answer)) return;
-         try {
-             own.name = name;
-             if (arguments.at(1).is_number()) own.staticId = arguments.at(1);
-             if (arguments.at(2).is_number()) own.gender = arguments.at(2);
-             if (arguments.at(3).is_number()) own.faceMode = arguments.at(3);
-             if (!arguments.at(4).empty()) own.faces = BytesOf(arguments.at(4));
-             if (arguments.at(5).is_string()) own.equipment = TextOf(arguments.at(5));
-             if (arguments.at(6).is_string()) own.surface = TextOf(arguments.at(6));
-             visit.m_town.SaveRoles();
-         } catch (const std::exception&) {
-             own = before;
-             throw;
-         }
-         answer.SendMessage(proto::SCMsgChangeRoleRes());
-         if (own.name != before.name) visit.m_town.friendships.SendName(own);
-         visit.SendLook();
-     }},
+    {"world_create_role", &Visit::CreateRole},
+    {"world_change_role", &Visit::ChangeRole},
     {"world_get_current_role_id",
      [](Visit&, Role& own, const Json&, const Answer& answer) { answer.SendText(std::to_string(own.id)); }},
     {"world_get_player_faces",

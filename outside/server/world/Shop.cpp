@@ -17,30 +17,48 @@ public:
     Shop(const LocalServer& server, std::shared_ptr<Town> town)
         : m_server(server), m_town(std::move(town)), m_wares(server.Options(), "shop.json") {}
 
-    void SendCurrentState(Role& role, const Json&, const Reply& reply) { SendState(role, reply); }
-
-    void Buy(Role& role, const Json& order, const Reply& reply) {
-        // Each order counts only once, even if the user taps twice or the network repeats the request.
-        const uint64_t coins = m_wares.Read().at("packs").at(order.at("pack").get<size_t>()).at("coins");
-        const std::string key = order.at("order"), words = order.at("words");
-        if (const auto next = m_orders.find(role.account); next != m_orders.end() && next->second == key) {
-            m_orders.erase(next);
-            role.coins += coins;
-            m_town->SaveRoles();
-            AddNote(role.name, words);
-        }
-        SendState(role, reply);
+    void SendCurrentState(const Request& request, const Reply& reply) {
+        const Role* customer = RequireCustomer(request, reply);
+        if (customer) SendState(*customer, reply);
     }
 
-    Role* FindCustomer(const Request& request) const {
-        const std::string account = m_server.Options().accounts->Find(request);
-        const auto found = std::ranges::find_if(m_town->roles, [&](const auto& entry) {
-            return !account.empty() && entry.second.account == account;
-        });
-        return found == m_town->roles.end() ? nullptr : &found->second;
+    /// `order`: the pack of coins, the order's key, and words for the other customers.
+    void Buy(const Json& order, const Request& request, const Reply& reply) {
+        Role* customer = RequireCustomer(request, reply);
+        if (!customer) return;
+        const uint64_t coins = m_wares.Read().at("packs").at(order.at("pack").get<size_t>()).at("coins");
+        const std::string key = order.at("order"), words = order.at("words");
+
+        // Each order counts only once, even if the user taps twice or the network repeats the request.
+        const auto nextKey = m_orderKeys.find(customer->account);
+        const bool isNewOrder = nextKey != m_orderKeys.end() && nextKey->second == key;
+        if (isNewOrder) {
+            m_orderKeys.erase(nextKey);
+            customer->coins += coins;
+            m_town->SaveRoles();
+            AddNote(customer->name, words);
+        }
+        SendState(*customer, reply);
     }
 
 private:
+    /// Returns the role of the user who has sent the request. If nobody is signed in, refuses the request and
+    /// returns null.
+    Role* RequireCustomer(const Request& request, const Reply& reply) const {
+        Role* customer = FindRole(m_server.Options().accounts->Find(request));
+        if (!customer) reply.Status(401).Send("nobody is signed in\n");
+        return customer;
+    }
+
+    /// Returns the first role of an account, or null if there's none.
+    Role* FindRole(const std::string& account) const {
+        // An empty account would match the residents.
+        if (account.empty()) return nullptr;
+        const auto isOfAccount = [&](const auto& entry) { return entry.second.account == account; };
+        const auto found = std::ranges::find_if(m_town->roles, isOfAccount);
+        return found == m_town->roles.end() ? nullptr : &found->second;
+    }
+
     void AddNote(const std::string& name, const std::string& words) {
         constexpr size_t Longest = 300, Most = 12;
         if (words.empty() || words.size() > Longest) return;
@@ -49,11 +67,11 @@ private:
     }
 
     void SendState(const Role& role, const Reply& reply) {
-        std::string& order = m_orders[role.account];
-        if (order.empty()) order = RandomKey(8);
+        std::string& orderKey = m_orderKeys[role.account];
+        if (orderKey.empty()) orderKey = RandomKey(8);
         const Json state = {{"name", role.name},
                             {"coins", role.coins},
-                            {"order", order},
+                            {"order", orderKey},
                             {"packs", m_wares.Read().at("packs")},
                             {"notes", m_notes}};
         reply.Send(state.dump(), "application/json");
@@ -63,7 +81,7 @@ private:
     const std::shared_ptr<Town> m_town;
     LiveFile m_wares;
     /// Key that the next order of an account must contain, by account. Each key is valid for one order.
-    std::map<std::string, std::string> m_orders;
+    std::map<std::string, std::string> m_orderKeys;
     /// Messages that customers have left in the shop, the newest first.
     std::deque<Json> m_notes;
 };
@@ -72,16 +90,14 @@ private:
 
 void AddShop(LocalServer& server, const std::shared_ptr<Town>& town) {
     const auto shop = std::make_shared<Shop>(server, town);
-    const auto add = [&](const char* path, auto act) {
-        const auto serve = [shop, act](const Json& body, const Request& request, const Reply& reply) {
-            Role* customer = shop->FindCustomer(request);
-            if (!customer) return (void)reply.Status(401).Send("nobody is signed in\n");
-            ((*shop).*act)(*customer, body, reply);
-        };
-        server.Route("POST", path, OnlyOwnPages(serve));
+    const auto sendState = [shop](const Json&, const Request& request, const Reply& reply) {
+        shop->SendCurrentState(request, reply);
     };
-    add("/shop/state", &Shop::SendCurrentState);
-    add("/shop/buy", &Shop::Buy);
+    const auto buy = [shop](const Json& order, const Request& request, const Reply& reply) {
+        shop->Buy(order, request, reply);
+    };
+    server.Route("POST", "/shop/state", OnlyOwnPages(sendState));
+    server.Route("POST", "/shop/buy", OnlyOwnPages(buy));
 }
 
 }  // namespace outside::world

@@ -16,64 +16,87 @@ constexpr uint64_t BetweenGreetings = 120'000;
 
 /// Returns how long it takes a resident to read a message, and to type an answer with this many letters.
 std::chrono::milliseconds TypingTime(size_t letters) {
-    return std::chrono::milliseconds(std::min<size_t>(1000 + 60 * letters, 4000));
+    // In milliseconds.
+    constexpr size_t Reading = 1000, EachLetter = 60, Longest = 4000;
+    return std::chrono::milliseconds(std::min(Reading + EachLetter * letters, Longest));
 }
 
 }  // namespace
 
 void SmallTalk::Answer(Role& resident, const Role& user, const proto::ChatMessage& said) {
+    // The resident turns to the user, and may send a friend request later.
     m_town.NoteMessage(user, resident);
     proto::ChatMessage answer = Messenger::NewPrivateMessage(resident, user);
-    if (said.contenttype() == proto::EnumMessageContentType_Voice && resident.id == m_town.callableResident) {
+    const bool isVoice = said.contenttype() == proto::EnumMessageContentType_Voice;
+    if (isVoice && resident.id == m_town.callableResident) {
+        // Return the same recording. The second text is its length.
         answer.set_contenttype(said.contenttype());
         answer.set_simpletext(said.simpletext());
         answer.set_richtext(said.richtext());
-        return SayLater(std::move(answer), [] {});
+        SayLater(std::move(answer));
+        return;
     }
+
     Talk& talk = m_talks[{resident.id, user.id}];
-    if (talk.isAnswering || !ChooseSentence(answer, resident, "says", talk.answers, user)) return;
+    if (talk.isAnswering) return;
+    const std::optional<std::string> sentence = ChooseSentence(resident, "says", talk.answers, user);
+    if (!sentence) return;
+    answer.set_simpletext(*sentence);
     talk.isAnswering = true;
     ++talk.answers;
     SayLater(std::move(answer), [&talk] { talk.isAnswering = false; });
 }
 
 void SmallTalk::Greet(const Role& user, const proto::ChatMessage& said) {
-    uint64_t& greeted = m_greeted[{said.tochannelid(), user.id}];
-    if (UtcMilliseconds() < greeted + BetweenGreetings) return;
-    greeted = UtcMilliseconds();
-    std::vector<const Role*> there;
-    for (const auto& [id, entity] : m_town.entities) {
-        if (entity.role && entity.role->IsResident() &&
-            Messenger::ChannelsIn(entity.copy).contains(said.tochannelid()))
-            there.push_back(entity.role);
-    }
-    if (there.empty()) return;
-    const Role& resident = *there[m_random() % there.size()];
+    uint64_t& lastGreeting = m_lastGreetings[{said.tochannelid(), user.id}];
+    const uint64_t now = UtcMilliseconds();
+    if (now < lastGreeting + BetweenGreetings) return;
+    lastGreeting = now;
+
+    const std::vector<const Role*> residents = ResidentsIn(said.tochannelid());
+    if (residents.empty()) return;
+    const Role& resident = *residents[m_random() % residents.size()];
+    const std::optional<std::string> sentence = ChooseSentence(resident, "greets", m_random(), user);
+    if (!sentence) return;
     proto::ChatMessage greeting = Messenger::NewChannelMessage(resident, said.tochannelid());
-    if (!ChooseSentence(greeting, resident, "greets", m_random(), user)) return;
-    SayLater(std::move(greeting), [] {});
+    greeting.set_simpletext(*sentence);
+    SayLater(std::move(greeting));
 }
 
-bool SmallTalk::ChooseSentence(proto::ChatMessage& answer, const Role& resident, const char* kind,
-                               size_t number, const Role& user) const {
+std::vector<const Role*> SmallTalk::ResidentsIn(const std::string& channel) const {
+    std::vector<const Role*> residents;
+    for (const auto& [id, entity] : m_town.entities) {
+        const bool isResident = entity.role && entity.role->IsResident();
+        if (isResident && Messenger::ChannelsIn(entity.copy).contains(channel))
+            residents.push_back(entity.role);
+    }
+    return residents;
+}
+
+std::optional<std::string> SmallTalk::ChooseSentence(const Role& resident, const char* kind, size_t number,
+                                                     const Role& user) const {
     const auto sentences = m_town.BehaviourOf(resident, kind);
-    if (!sentences.is_array() || sentences.empty()) return false;
-    // The first answer in a conversation is the first sentence. Later answers use the others in turn.
-    const size_t others = std::max<size_t>(sentences.size() - 1, 1);
-    const auto& sentence = sentences[(number == 0 ? 0 : 1 + (number - 1) % others) % sentences.size()];
-    if (!sentence.is_string()) return false;
-    std::string text = sentence;
-    constexpr std::string_view Name = "{name}";
-    if (const size_t at = text.find(Name); at != text.npos) text.replace(at, Name.size(), user.name);
-    answer.set_simpletext(text);
-    return true;
+    if (!sentences.is_array() || sentences.empty()) return std::nullopt;
+
+    // Number 0 stands for the first sentence, which begins a conversation. Higher numbers take the others in
+    // turn.
+    size_t index = 0;
+    const size_t others = sentences.size() - 1;
+    if (number > 0 && others > 0) index = 1 + (number - 1) % others;
+    if (!sentences[index].is_string()) return std::nullopt;
+
+    std::string sentence = sentences[index];
+    constexpr std::string_view Placeholder = "{name}";
+    const size_t place = sentence.find(Placeholder);
+    if (place != sentence.npos) sentence.replace(place, Placeholder.size(), user.name);
+    return sentence;
 }
 
-void SmallTalk::SayLater(proto::ChatMessage answer, std::function<void()> then) {
-    const size_t letters = CountCharacters(answer.simpletext());
-    m_server.After(TypingTime(letters), [this, answer = std::move(answer), then = std::move(then)] {
+void SmallTalk::SayLater(proto::ChatMessage message, std::function<void()> then) {
+    const size_t letters = CountCharacters(message.simpletext());
+    m_server.After(TypingTime(letters), [this, message = std::move(message), then = std::move(then)] {
         then();
-        m_messenger.Send(answer);
+        m_messenger.Send(message);
     });
 }
 

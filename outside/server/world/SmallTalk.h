@@ -3,9 +3,11 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <random>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "outside/server/LocalServer.h"
 #include "outside/server/world/Town.h"
@@ -30,15 +32,21 @@ public:
 
 private:
     struct Talk {
+        /// Number of the resident's answers so far.
         size_t answers = 0;
+        /// Whether the resident is typing an answer.
         bool isAnswering = false;
     };
 
-    /// Sets the text of `answer` to one of the sentences that people.json has for the resident under the key
-    /// `kind`. Returns false if there are none.
-    bool ChooseSentence(proto::ChatMessage& answer, const Role& resident, const char* kind, size_t number,
-                        const Role& user) const;
-    void SayLater(proto::ChatMessage answer, std::function<void()> then);
+    /// Returns one of the sentences that people.json has for the resident under the key `kind`, with the
+    /// user's name. `number`: 0 for the first sentence, higher numbers for the others in turn. Returns
+    /// std::nullopt if there are no sentences.
+    std::optional<std::string> ChooseSentence(const Role& resident, const char* kind, size_t number,
+                                              const Role& user) const;
+    std::vector<const Role*> ResidentsIn(const std::string& channel) const;
+    /// Sends a resident's message after the time that it takes to type it. Calls `then` just before that.
+    void SayLater(
+        proto::ChatMessage message, std::function<void()> then = [] {});
 
     Town& m_town;
     const LocalServer& m_server;
@@ -46,7 +54,7 @@ private:
     /// State of the conversations between residents and users, by the ids of both.
     std::map<std::pair<uint64_t, uint64_t>, Talk> m_talks;
     /// Time at which a resident last greeted a user, by channel and user, in milliseconds since 1970.
-    std::map<std::pair<std::string, uint64_t>, uint64_t> m_greeted;
+    std::map<std::pair<std::string, uint64_t>, uint64_t> m_lastGreetings;
     std::minstd_rand m_random{11};
 };
 

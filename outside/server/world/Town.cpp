@@ -26,105 +26,179 @@ void Set(object::MsgVarVector3& vector, const Vector& value) {
 
 namespace {
 
+void SetVariable(object::MsgVarPool& variables, const std::string& name, object::EnumVarType type,
+                 const google::protobuf::Message& value) {
+    object::MsgVarAny& variable = *(*variables.mutable_mapallvars())[name].mutable_anyvar();
+    variable.set_etype(type);
+    variable.set_byval(value.SerializeAsString());
+}
+
+/// Adds the paths between the waypoints of `places`. Each path has the indexes of two waypoints. If it's
+/// narrow, two numbers follow: the free space on its left and on its right, in metres.
+void AddPaths(Places& places, const nlohmann::json& paths) {
+    places.neighbours.resize(places.waypoints.size());
+    for (const auto& path : paths) {
+        const size_t from = path[0], to = path[1];
+        places.neighbours.at(from).push_back(to);
+        places.neighbours.at(to).push_back(from);
+
+        const bool isNarrow = path.size() >= 4;
+        if (!isNarrow) continue;
+        // The left side is on the right of those who walk back.
+        places.narrow[{to, from}] = path[2];
+        places.narrow[{from, to}] = path[3];
+    }
+}
+
+/// Reads the client's table of items. Returns what a new role owns: the first item of each type. The key is
+/// the item's id, and the value is how many the role has, which is always 1.
+std::map<uint64_t, uint64_t> FirstItemOfEachType(const std::filesystem::path& table) {
+    // Items that don't say their type have this one, as in the client.
+    constexpr int DefaultType = 1;
+    std::ifstream stream(table);
+    const auto items = nlohmann::ordered_json::parse(stream, nullptr, /*allow_exceptions=*/false);
+    std::map<uint64_t, uint64_t> firstItems;
+    std::set<int> types;
+    for (const auto& [id, item] : items.items()) {
+        if (!item.is_object()) continue;
+        const bool isFirst = types.insert(item.value("ItemType", DefaultType)).second;
+        if (isFirst) firstItems[std::strtoull(id.c_str(), nullptr, 10)] = 1;
+    }
+    return firstItems;
+}
+
 /// Returns the highest role id in the text of a roles file, even if the file is damaged.
 uint64_t HighestRoleId(std::string_view text) {
     constexpr std::string_view Key = "\"id\":";
-    uint64_t last = 0;
-    for (size_t at = text.find(Key); at != text.npos; at = text.find(Key, at)) {
-        at = std::min(text.find_first_not_of(" \"", at + Key.size()), text.size());
+    uint64_t highest = 0;
+    size_t key = text.find(Key);
+    while (key != text.npos) {
+        // In a file that was edited by hand, the number may be in quotation marks.
+        const size_t number = std::min(text.find_first_not_of(" \"", key + Key.size()), text.size());
         uint64_t id = 0;
-        std::from_chars(text.data() + at, text.data() + text.size(), id);
-        last = std::max(last, id);
+        std::from_chars(text.data() + number, text.data() + text.size(), id);
+        highest = std::max(highest, id);
+        key = text.find(Key, number);
     }
-    return last;
+    return highest;
+}
+
+/// Reads a role as SaveRoles() has written it. Throws a JSON exception if something is missing or has the
+/// wrong type.
+Role ReadRole(const nlohmann::json& json) {
+    Role role;
+    role.id = json.at("id");
+    role.account = json.at("account");
+    role.name = json.at("name");
+    role.gender = json.at("gender");
+    role.staticId = json.at("staticId");
+    role.faceMode = json.at("faceMode");
+    role.faces = FromBase64(json.at("faces").get<std::string>()).value_or("");
+    role.equipment = json.at("equipment");
+    role.surface = json.at("surface");
+    role.coins = json.value("coins", role.coins);
+    role.relations = Relations::FromJson(json.value("relations", nlohmann::json::object()));
+    return role;
+}
+
+/// Returns the path of a copy of a damaged roles file. The copies are beside the file, and have numbers from
+/// 1 on.
+std::filesystem::path DamagedCopy(const std::filesystem::path& rolesFile, size_t number) {
+    return rolesFile.string() + ".damaged" + std::to_string(number);
+}
+
+/// Returns the copies that earlier runs have made of damaged roles files, the latest last.
+std::vector<std::filesystem::path> FindDamagedCopies(const std::filesystem::path& rolesFile) {
+    std::vector<std::filesystem::path> copies;
+    std::filesystem::path next = DamagedCopy(rolesFile, 1);
+    while (std::filesystem::exists(next)) {
+        copies.push_back(next);
+        next = DamagedCopy(rolesFile, copies.size() + 1);
+    }
+    return copies;
 }
 
 }  // namespace
 
+void SetText(object::MsgVarPool& variables, const std::string& name, const std::string& value) {
+    object::MsgVarString text;
+    text.set_strval(value);
+    SetVariable(variables, name, object::String, text);
+}
+
+void SetNumber(object::MsgVarPool& variables, const std::string& name, int64_t value) {
+    object::MsgVarNumber number;
+    number.set_i64val(value);
+    SetVariable(variables, name, object::Number, number);
+}
+
+void SetFloat(object::MsgVarPool& variables, const std::string& name, double value) {
+    object::MsgVarFloat number;
+    number.set_fval(value);
+    SetVariable(variables, name, object::Float, number);
+}
+
 Places Places::Read(const std::filesystem::path& file) {
-    Places read;
+    Places places;
     std::ifstream stream(file);
     // `json` isn't const, so that operator[] returns null for a list that the file doesn't have.
-    auto json = nlohmann::json::parse(stream, nullptr, false);
+    auto json = nlohmann::json::parse(stream, nullptr, /*allow_exceptions=*/false);
     if (json.is_object()) {
-        for (const auto& start : json["starts"]) read.starts.push_back({start["position"], start["turn"]});
+        for (const auto& start : json["starts"]) places.starts.push_back({start["position"], start["turn"]});
         for (const auto& seat : json["seats"])
-            read.seats.push_back({{seat["position"], seat["turn"]}, seat["number"]});
+            places.seats.push_back({{seat["position"], seat["turn"]}, seat["number"]});
         for (const auto& place : json["standing"])
-            read.standing.push_back({{place["position"], place["turn"]}, place["woman"]});
-        for (const auto& place : json["places"]) read.waypoints.push_back(place);
-        read.neighbours.resize(read.waypoints.size());
-        for (const auto& path : json["paths"]) {
-            read.neighbours.at(path[0]).push_back(path[1]);
-            read.neighbours.at(path[1]).push_back(path[0]);
-            if (path.size() < 4) continue;
-            read.narrow[{path[1], path[0]}] = path[2];
-            read.narrow[{path[0], path[1]}] = path[3];
-        }
+            places.standing.push_back({{place["position"], place["turn"]}, place["woman"]});
+        for (const auto& place : json["places"]) places.waypoints.push_back(place);
+        AddPaths(places, json["paths"]);
     }
-    if (read.starts.empty()) read.starts.push_back({});
-    if (read.waypoints.empty()) {
-        read.waypoints = {{-4, 0, 4}, {4, 0, 4}};
-        read.neighbours = {{1}, {0}};
+
+    // Every scene has at least one position to arrive at, and one path.
+    if (places.starts.empty()) places.starts.push_back({});
+    if (places.waypoints.empty()) {
+        places.waypoints = {{-4, 0, 4}, {4, 0, 4}};
+        places.neighbours = {{1}, {0}};
     }
-    return read;
+    return places;
 }
 
 Town::Town(const std::filesystem::path& content, const std::filesystem::path& rolesFile, const Log& log)
-    : content(content), looks({content / "assets"}), m_rolesFile(rolesFile) {
+    : content(content),
+      looks({content / "assets"}),
+      startingItems(FirstItemOfEachType(content / "assets" / "cfg" / "BackpackTypeConfig.json")),
+      m_rolesFile(rolesFile) {
     for (const Space& space : Spaces)
         places[space.scene] = Places::Read(content / "scenes" / (space.scene + std::string(".places.json")));
-    std::ifstream stream(content / "assets" / "cfg" / "BackpackTypeConfig.json");
-    const auto items = nlohmann::ordered_json::parse(stream, nullptr, false);
-    std::set<int> kinds;
-    for (const auto& [id, item] : items.items()) {
-        if (item.is_object() && kinds.insert(item.value("ItemType", 1)).second)
-            startingItems[std::strtoull(id.c_str(), nullptr, 10)] = 1;
-    }
     ReadRoles(log);
 }
 
 void Town::ReadRoles(const Log& log) {
+    if (m_rolesFile.empty()) return;
     const std::string text = ReadFile(m_rolesFile);
-    const auto list = nlohmann::json::parse(text, nullptr, false);
-    bool isWhole = list.is_array() || text.empty();
-    ReserveIdsUpTo(HighestRoleId(text));
+    const auto list = nlohmann::json::parse(text, nullptr, /*allow_exceptions=*/false);
+    bool isDamaged = !list.is_array();
     for (const auto& json : list) {
         try {
-            Role role;
-            role.id = json.at("id");
-            role.account = json.at("account");
-            role.name = json.at("name");
-            role.gender = json.at("gender");
-            role.staticId = json.at("staticId");
-            role.faceMode = json.at("faceMode");
-            role.faces = FromBase64(json.at("faces").get<std::string>()).value_or("");
-            role.equipment = json.at("equipment");
-            role.surface = json.at("surface");
-            role.coins = json.value("coins", role.coins);
+            Role role = ReadRole(json);
             role.items = startingItems;
-            role.relations = Relations::FromJson(json.value("relations", nlohmann::json::object()));
             roles[role.id] = std::move(role);
         } catch (const nlohmann::json::exception&) {
             // Somebody may have edited the file by hand. Skip roles that can't be read, and load the others.
-            isWhole = false;
+            isDamaged = true;
         }
     }
-    CopyDamagedFile(isWhole ? "" : text, log);
-}
 
-void Town::CopyDamagedFile(const std::string& text, const Log& log) {
-    if (m_rolesFile.empty()) return;
-    std::filesystem::path copy;
-    std::string last;
-    for (int number = 1;; ++number) {
-        copy = m_rolesFile.string() + ".damaged" + std::to_string(number);
-        if (!std::filesystem::exists(copy)) break;
-        last = ReadFile(copy);
-        ReserveIdsUpTo(HighestRoleId(last));
-    }
-    if (text.empty()) return;
-    if (text != last) WriteFile(copy, text);
+    // New roles get no ids of those that can't be read. Some of these may only be in copies from earlier
+    // runs.
+    ReserveIdsUpTo(HighestRoleId(text));
+    const std::vector<std::filesystem::path> copies = FindDamagedCopies(m_rolesFile);
+    for (const std::filesystem::path& copy : copies) ReserveIdsUpTo(HighestRoleId(ReadFile(copy)));
+    // Without a file, there's nothing to copy.
+    if (!isDamaged || text.empty()) return;
+
+    // Copy the damaged file, since the next change to a role overwrites it.
+    const bool isCopied = !copies.empty() && ReadFile(copies.back()) == text;
+    if (!isCopied) WriteFile(DamagedCopy(m_rolesFile, copies.size() + 1), text);
     if (log)
         log(m_rolesFile.string() +
             ": some roles can't be read; the latest copy of the file, which ends in \".damaged\" and a "
@@ -152,8 +226,9 @@ void Town::SaveRoles() const {
 }
 
 Role& Town::AddRole(const std::string& account, const std::string& name, int gender) {
-    Role& role = roles[++m_lastUser];
-    role.id = m_lastUser;
+    ++m_lastRoleId;
+    Role& role = roles[m_lastRoleId];
+    role.id = m_lastRoleId;
     role.account = account;
     role.name = name;
     role.gender = gender;
@@ -161,7 +236,8 @@ Role& Town::AddRole(const std::string& account, const std::string& name, int gen
 }
 
 Role& Town::AddResident(size_t number, const std::string& name, bool isWoman) {
-    const uint64_t id = FirstResident + 2 * number + isWoman;
+    // Each number has two ids: first the man's, then the woman's.
+    const uint64_t id = FirstResident + 2 * number + (isWoman ? 1 : 0);
     Role& role = roles[id];
     role.id = id;
     role.name = name;
@@ -175,8 +251,9 @@ nlohmann::ordered_json Town::BehaviourOf(const Role& resident, const char* what)
     if (!people) return nullptr;
     const nlohmann::ordered_json& all = people->Read();
     for (const std::string& name : {resident.name, std::string("others")}) {
-        const auto one = all.find(name);
-        if (one != all.end() && one->is_object() && one->contains(what)) return one->at(what);
+        const auto person = all.find(name);
+        const bool hasValue = person != all.end() && person->is_object() && person->contains(what);
+        if (hasValue) return person->at(what);
     }
     return nullptr;
 }
@@ -187,10 +264,13 @@ void Town::NoteMessage(const Role& writer, Role& resident) {
 }
 
 void Town::StartTalk(const Role& user, uint64_t resident, int steps) {
+    // A client can send any id, also that of an object or of another user.
     Role* role = FindRole(resident);
     if (!role || !role->IsResident()) return;
-    int& left = role->partners[user.id];
-    left = std::max(left, steps);
+
+    // This doesn't shorten a talk that lasts longer, such as a call.
+    int& stepsLeft = role->talkStepsLeft[user.id];
+    stepsLeft = std::max(stepsLeft, steps);
 }
 
 Role* Town::FindRole(uint64_t id) {
@@ -205,12 +285,17 @@ bool Town::IsSeatTaken(uint64_t copy, uint32_t seat) const {
 }
 
 Places::Seat Town::FindSpawnPoint(const Space& space) const {
-    const Places& there = places.at(space.scene);
-    for (const Places::Seat& seat : there.seats) {
+    const Places& scene = places.at(space.scene);
+    for (const Places::Seat& seat : scene.seats) {
         if (!IsSeatTaken(space.CopyId(), seat.number)) return seat;
     }
+
+    // Players without a seat arrive at the starting positions in turn.
     static size_t arrivals = 0;
-    return {there.starts[arrivals++ % there.starts.size()], 0};
+    const Places::Start& start = scene.starts[arrivals % scene.starts.size()];
+    ++arrivals;
+    constexpr uint32_t NoSeat = 0;
+    return {start, NoSeat};
 }
 
 std::vector<Entity> Town::ObjectsPlacedBy(const Role& role) const {
@@ -222,15 +307,16 @@ std::vector<Entity> Town::ObjectsPlacedBy(const Role& role) const {
 }
 
 template <typename Send>
-void Town::EachWatcher(uint64_t copy, Send&& send) {
+void Town::ForEachClientIn(uint64_t copy, Send&& send) {
     for (Visit* visit : visits) {
-        if (visit->IsActiveIn(copy)) send(*visit);
+        if (visit->GetsEventsFrom(copy)) send(*visit);
     }
 }
 
 void Town::Add(const Entity& entity) {
-    entities[entity.id] = entity;
-    SendUpdate(entities[entity.id]);
+    Entity& added = entities[entity.id];
+    added = entity;
+    SendUpdate(added);
 }
 
 void Town::SendUpdate(const Entity& entity, object::EnumWalkAction action) {
@@ -239,20 +325,24 @@ void Town::SendUpdate(const Entity& entity, object::EnumWalkAction action) {
     changed = Describe(entity);
     if (action != object::WalkAction_None)
         changed.mutable_msgplayer()->mutable_msgchar()->mutable_msgmapobj()->set_eaction(action);
-    EachWatcher(entity.copy, [&](Visit& visit) {
-        if (visit.CurrentRole() != entity.role || !entity.role) visit.SendEvent(Visit::NearbyUpd, update);
+
+    ForEachClientIn(entity.copy, [&](Visit& visit) {
+        const bool isOwnClient = entity.role && visit.CurrentRole() == entity.role;
+        if (!isOwnClient) visit.SendEvent(Visit::NearbyUpd, update);
     });
 }
 
 void Town::Remove(uint64_t id) {
     const auto found = entities.find(id);
     if (found == entities.end()) return;
+    const uint64_t copy = found->second.copy;
     proto::SCMsgNearbyUpd update;
     Set(*update.add_arrdelids(), id, found->second.role ? object::Player : object::Npc);
-    const uint64_t copy = found->second.copy;
     entities.erase(found);
-    EachWatcher(copy, [&](Visit& visit) {
-        if (!visit.CurrentRole() || visit.CurrentRole()->id != id) visit.SendEvent(Visit::NearbyUpd, update);
+
+    ForEachClientIn(copy, [&](Visit& visit) {
+        const bool isOwnClient = visit.CurrentRole() && visit.CurrentRole()->id == id;
+        if (!isOwnClient) visit.SendEvent(Visit::NearbyUpd, update);
     });
 }
 
@@ -264,8 +354,10 @@ void Town::MoveEntity(Entity& entity, Vector position, Vector direction) {
     Set(*walk.mutable_msgendpos(), position);
     entity.position = position;
     entity.direction = direction;
-    EachWatcher(entity.copy, [&](Visit& visit) {
-        if (visit.CurrentRole() != entity.role) visit.SendEvent(Visit::Walked, walk);
+
+    ForEachClientIn(entity.copy, [&](Visit& visit) {
+        const bool isOwnClient = visit.CurrentRole() == entity.role;
+        if (!isOwnClient) visit.SendEvent(Visit::Walked, walk);
     });
 }
 
@@ -275,12 +367,11 @@ object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, c
                                      uint32_t seat) {
     object::MsgPlayer player;
     object::MsgChar& character = *player.mutable_msgchar();
-    object::MsgGameMapObject& map = *character.mutable_msgmapobj();
-    Set(*map.mutable_msgobject()->mutable_instanceid(), role.id, object::Player);
-    map.mutable_msgobject()->set_strname(role.name);
-    map.mutable_msgobject()->mutable_varpool();
-    Set(*map.mutable_msgposdir()->mutable_msgposition(), position);
-    Set(*map.mutable_msgposdir()->mutable_msgdirection(), direction);
+    object::MsgGameMapObject& mapObject = *character.mutable_msgmapobj();
+    Set(*mapObject.mutable_msgobject()->mutable_instanceid(), role.id, object::Player);
+    mapObject.mutable_msgobject()->set_strname(role.name);
+    Set(*mapObject.mutable_msgposdir()->mutable_msgposition(), position);
+    Set(*mapObject.mutable_msgposdir()->mutable_msgdirection(), direction);
     character.set_egender(static_cast<object::EnumGameObjectGender>(role.gender));
     character.set_staticid(role.staticId);
     player.set_clitype(role.platform);
@@ -291,59 +382,73 @@ object::MsgPlayer Town::DescribeRole(const Role& role, const Vector& position, c
     player.set_equipment(role.equipment);
     player.set_strsurfaceex(role.surface);
     player.set_nuserid(role.id);
-    (*player.mutable_mapcurrency())[1].set_nid(1);
-    (*player.mutable_mapcurrency())[1].set_nnum(role.coins);
-    player.mutable_msgpackitems();
+
+    // Clients know coins as the currency with this id.
+    constexpr uint64_t Coins = 1;
+    object::MsgCurrency& coins = (*player.mutable_mapcurrency())[Coins];
+    coins.set_nid(Coins);
+    coins.set_nnum(role.coins);
+
+    // Create the next parts even if they stay empty: clients have null for parts that the message lacks.
+    mapObject.mutable_msgobject()->mutable_varpool();
+    player.mutable_msgtask();
+    player.mutable_msgtaskactivity();
+    object::MsgPackItems& items = *player.mutable_msgpackitems();
     for (const auto& [id, count] : role.items) {
-        object::MsgPackItem& item = (*player.mutable_msgpackitems()->mutable_mappackitems())[id];
+        object::MsgPackItem& item = (*items.mutable_mappackitems())[id];
         item.set_nid(id);
         item.set_nstaticid(id);
         item.set_nnum(count);
     }
-    player.mutable_msgtask();
-    player.mutable_msgtaskactivity();
     return player;
 }
 
-object::MsgAnyMapObject Town::Describe(const Entity& entity) {
-    object::MsgAnyMapObject any;
-    if (entity.role) {
-        object::MsgPlayer& player = *any.mutable_msgplayer();
-        player = DescribeRole(*entity.role, entity.position, entity.direction, entity.seat);
-        // Only the player's own client gets its coins and items.
-        player.clear_mapcurrency();
-        player.mutable_msgpackitems()->clear_mappackitems();
-        object::MsgGameMapObject& map = *player.mutable_msgchar()->mutable_msgmapobj();
-        for (const auto& [part, moved] : entity.parts) {
-            object::MsgBodyPartPosDir& pose = *map.add_msgsubposdirs();
-            pose.set_bodypart(moved.bodypart());
-            *pose.mutable_msgposdir() = moved.msgposdir();
-        }
-        return any;
+namespace {
+
+/// Describes a player or resident to other players' clients.
+object::MsgPlayer DescribePlayer(const Entity& entity) {
+    object::MsgPlayer player =
+        Town::DescribeRole(*entity.role, entity.position, entity.direction, entity.seat);
+    // Only the player's own client gets its coins and items.
+    player.clear_mapcurrency();
+    player.mutable_msgpackitems()->clear_mappackitems();
+
+    object::MsgGameMapObject& mapObject = *player.mutable_msgchar()->mutable_msgmapobj();
+    for (const auto& [part, moved] : entity.parts) {
+        object::MsgBodyPartPosDir& pose = *mapObject.add_msgsubposdirs();
+        pose.set_bodypart(moved.bodypart());
+        *pose.mutable_msgposdir() = moved.msgposdir();
     }
-    object::MsgNpc& npc = *any.mutable_msgnpc();
+    return player;
+}
+
+object::MsgNpc DescribeObject(const Entity& entity) {
+    object::MsgNpc npc;
     if (entity.owner) Set(*npc.mutable_ownerid(), entity.owner, object::Player);
     object::MsgChar& character = *npc.mutable_msgchar();
     character.set_staticid(entity.staticId);
-    object::MsgGameMapObject& map = *character.mutable_msgmapobj();
-    Set(*map.mutable_msgobject()->mutable_instanceid(), entity.id, object::Npc);
-    map.mutable_msgobject()->set_strname(entity.name);
-    Set(*map.mutable_msgposdir()->mutable_msgposition(), entity.position);
-    Set(*map.mutable_msgposdir()->mutable_msgdirection(), entity.direction);
-    auto& variables = *map.mutable_msgobject()->mutable_varpool()->mutable_mapallvars();
-    const auto tell = [&](const std::string& name, const std::string& value) {
-        object::MsgVarString text;
-        text.set_strval(value);
-        variables[name].mutable_anyvar()->set_etype(object::String);
-        variables[name].mutable_anyvar()->set_byval(text.SerializeAsString());
-    };
-    if (!entity.look.empty()) tell("npc.avatar_id", entity.look);
-    for (const auto& [name, value] : entity.texts) tell(name, value);
-    object::MsgVarFloat scale;
-    scale.set_fval(entity.scale);
-    variables["usr.scale"].mutable_anyvar()->set_etype(object::Float);
-    variables["usr.scale"].mutable_anyvar()->set_byval(scale.SerializeAsString());
-    return any;
+    object::MsgGameMapObject& mapObject = *character.mutable_msgmapobj();
+    Set(*mapObject.mutable_msgobject()->mutable_instanceid(), entity.id, object::Npc);
+    mapObject.mutable_msgobject()->set_strname(entity.name);
+    Set(*mapObject.mutable_msgposdir()->mutable_msgposition(), entity.position);
+    Set(*mapObject.mutable_msgposdir()->mutable_msgdirection(), entity.direction);
+
+    object::MsgVarPool& variables = *mapObject.mutable_msgobject()->mutable_varpool();
+    if (!entity.look.empty()) SetText(variables, "npc.avatar_id", entity.look);
+    for (const auto& [name, value] : entity.texts) SetText(variables, name, value);
+    SetFloat(variables, "usr.scale", entity.scale);
+    return npc;
+}
+
+}  // namespace
+
+object::MsgAnyMapObject Town::Describe(const Entity& entity) {
+    object::MsgAnyMapObject description;
+    if (entity.role)
+        *description.mutable_msgplayer() = DescribePlayer(entity);
+    else
+        *description.mutable_msgnpc() = DescribeObject(entity);
+    return description;
 }
 
 }  // namespace outside::world

@@ -35,6 +35,8 @@ using Vector = std::array<float, 3>;
 struct Role {
     /// Values of `staticId`: a man's body and a woman's.
     static constexpr uint64_t Man = 100, Woman = 101;
+    /// Values of `platform`.
+    static constexpr uint32_t Headset = 0, PhoneOrDesktop = 1;
 
     uint64_t id = 0;
     /// `account`: the account to which the role belongs; empty for residents.
@@ -53,7 +55,7 @@ struct Role {
     std::map<uint64_t, uint64_t> writers;
     /// Only for residents: the users who are talking with this resident, with the number of half seconds
     /// until the talk counts as over. If such a user is near, the resident stops and turns to them.
-    std::map<uint64_t, int> partners;
+    std::map<uint64_t, int> talkStepsLeft;
     /// End of the role's ban from the voice rooms of all spaces, in milliseconds since 1970.
     uint64_t bannedUntil = 0;
     uint32_t timesSilenced = 0;
@@ -61,8 +63,7 @@ struct Role {
     /// refuses messages if the time is too far in the future. This is a steady clock, since the system's
     /// clock may be changed.
     std::chrono::steady_clock::time_point writesUntil;
-    /// 0 for headsets, 1 for phones and desktops.
-    uint32_t platform = 1;
+    uint32_t platform = PhoneOrDesktop;
     /// The client that plays this role; null if there's none.
     Visit* visit = nullptr;
 
@@ -160,13 +161,16 @@ public:
     /// Id of the resident who accepts calls; 0 if there are no residents.
     uint64_t callableResident = 0;
     std::set<Visit*> visits;
-    /// A visit (a client's session) whose connection broke. With the text `resume`, the client can continue
-    /// the visit over a new connection.
+    /// A visit (a client's session) whose connection broke. With the text `resumeToken`, the client can
+    /// continue the visit over a new connection.
     struct InterruptedVisit {
-        std::string resume;
-        uint64_t role, copy;
+        std::string resumeToken;
+        /// The role's id; 0 if the client hadn't chosen one yet.
+        uint64_t role = 0;
+        uint64_t copy = 0;
         /// Whether the client had already received the players and objects in the space.
-        bool active;
+        bool gotSpaceEvents = false;
+        /// The player in the space.
         Entity entity;
         std::vector<Entity> placedObjects;
         /// Objects that were in the space when the connection broke. A client that returns is told which of
@@ -178,10 +182,11 @@ public:
     /// Visits whose connection broke, by account.
     std::map<std::string, InterruptedVisit> interruptedVisits;
 
-    uint64_t NewId() { return ++m_lastId; }
+    /// Returns an id for a new object.
+    uint64_t NewId() { return ++m_lastObjectId; }
     Role& AddRole(const std::string& account, const std::string& name, int gender);
     /// Makes sure that new roles of users get ids above `id`.
-    void ReserveIdsUpTo(uint64_t id) { m_lastUser = std::max(m_lastUser, id); }
+    void ReserveIdsUpTo(uint64_t id) { m_lastRoleId = std::max(m_lastRoleId, id); }
     /// Adds a resident. A resident with the same number and gender gets the same id in every run.
     Role& AddResident(size_t number, const std::string& name, bool isWoman);
     /// Returns the value of the key `what` in people.json for this resident, or if it has none, the value for
@@ -214,28 +219,33 @@ public:
 
     /// Calls `send` for each client that gets events from this copy (instance) of a space.
     template <typename Send>
-    void EachWatcher(uint64_t copy, Send&& send);
+    void ForEachClientIn(uint64_t copy, Send&& send);
 
     static object::MsgAnyMapObject Describe(const Entity& entity);
-    static object::MsgPlayer DescribeRole(const Role& role, const Vector& position, const Vector& direction,
-                                          uint32_t seat = 0);
+    /// Describes a role, with its coins and items. Leave out the other arguments if the role isn't in a
+    /// space.
+    static object::MsgPlayer DescribeRole(const Role& role, const Vector& position = {},
+                                          const Vector& direction = {}, uint32_t seat = 0);
 
 private:
     void ReadRoles(const Log& log);
-    /// Keeps a copy of a damaged roles file, since the next change to a role overwrites the file. `text`: the
-    /// content of the damaged file, or an empty string if the file isn't damaged. Also makes sure that new
-    /// roles get no ids that are in earlier copies.
-    void CopyDamagedFile(const std::string& text, const Log& log);
 
     std::filesystem::path m_rolesFile;
     // Residents, objects and users' roles have separate ranges of ids. The ids of roles stay the same in
     // every run, so an object must never get one of them.
     static constexpr uint64_t FirstResident = 100'001;
-    uint64_t m_lastId = 200'000;
-    uint64_t m_lastUser = 10'000'000;
+    uint64_t m_lastObjectId = 200'000;
+    /// New roles of users get higher ids than this one.
+    uint64_t m_lastRoleId = 10'000'000;
 };
 
 void Set(object::MsgGameObjectID& id, uint64_t number, object::EnumGameObjectType type);
 void Set(object::MsgVarVector3& vector, const Vector& value);
+
+// The next three functions set a variable of a player or an object. Clients get it under this name.
+
+void SetText(object::MsgVarPool& variables, const std::string& name, const std::string& value);
+void SetNumber(object::MsgVarPool& variables, const std::string& name, int64_t value);
+void SetFloat(object::MsgVarPool& variables, const std::string& name, double value);
 
 }  // namespace outside::world

@@ -6,10 +6,12 @@ namespace outside::world {
 
 namespace {
 
+/// Names of the variables.
 constexpr auto HeadCounts = "npc.meeting.area_hot_msg", Films = "usr.media.uri", ShowBegan = "npc.show.began";
-/// Times in milliseconds since the start of a show: when the song ends, when the applause ends, and when the
-/// next show starts if no user asks for one earlier.
-constexpr uint64_t SongEnds = 32'500, ShowEnds = 48'000, Interval = 180'000;
+/// Length of a show's song, length of the whole show with its applause, and time from the start of a show to
+/// the start of the next one if no user asks for one earlier.
+constexpr uint64_t SongMilliseconds = 32'500, ShowMilliseconds = 48'000,
+                   UsualMillisecondsBetweenShows = 180'000;
 
 }  // namespace
 
@@ -24,33 +26,42 @@ Venue::Venue(Town& town, const LocalServer& server)
     venue.staticId = StaticId;
     venue.copy = SpaceWithScene("Theatre").CopyId();
     venue.onCommand = [this](const std::string& command) {
-        if (command != "#gong") return;
-        m_isShowRequested |= UtcMilliseconds() - m_began >= SongEnds;
-        BeginDueShow();
+        if (command == "#gong") OnGong();
     };
     m_town.Add(venue);
 }
 
 void Venue::Update() {
-    if (const Json& counts = m_audience.Read(); counts.is_object()) SetVariable(HeadCounts, counts.dump());
-    if (const Json& films = m_films.Read(); films.is_object())
-        SetVariable(Films, m_server.InsertAddress(films.dump()));
+    const Json& headCounts = m_audience.Read();
+    if (headCounts.is_object()) SetVariable(HeadCounts, headCounts.dump());
+    const Json& films = m_films.Read();
+    if (films.is_object()) SetVariable(Films, m_server.InsertAddress(films.dump()));
+    BeginDueShow();
+}
+
+void Venue::OnGong() {
+    // While a song is playing, the gong doesn't ask for another show.
+    const bool hasSongEnded = UtcMilliseconds() - m_lastShowStart >= SongMilliseconds;
+    if (hasSongEnded) m_isShowRequested = true;
     BeginDueShow();
 }
 
 void Venue::BeginDueShow() {
     const uint64_t now = UtcMilliseconds();
-    if (now - m_began < (m_isShowRequested ? ShowEnds : Interval)) return;
+    // A show that a user has asked for begins as soon as the last one is over.
+    const uint64_t timeBetweenShows = m_isShowRequested ? ShowMilliseconds : UsualMillisecondsBetweenShows;
+    const bool isDue = now - m_lastShowStart >= timeBetweenShows;
+    if (!isDue) return;
     m_isShowRequested = false;
-    m_began = now;
+    m_lastShowStart = now;
     SetVariable(ShowBegan, std::to_string(now));
 }
 
 void Venue::SetVariable(const char* variable, std::string text) {
     Entity& venue = m_town.entities.at(m_id);
-    std::string& told = venue.texts[variable];
-    if (told == text) return;
-    told = std::move(text);
+    std::string& current = venue.texts[variable];
+    if (current == text) return;
+    current = std::move(text);
     m_town.SendUpdate(venue);
 }
 

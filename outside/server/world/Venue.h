@@ -22,6 +22,8 @@ private:
     /// Static id of the theatre's object in the world. The theatre's scene finds the object by this id.
     static constexpr uint32_t StaticId = 201;
 
+    /// Call this when a user has struck the gong, which asks for a show.
+    void OnGong();
     void BeginDueShow();
     void SetVariable(const char* variable, std::string text);
 
@@ -30,7 +32,7 @@ private:
     LiveFile m_audience, m_films;
     uint64_t m_id;
     /// Start of the last show, in milliseconds since 1970; 0 before the first one.
-    uint64_t m_began = 0;
+    uint64_t m_lastShowStart = 0;
     /// Whether a user has struck the gong since the last song ended, to ask for another show.
     bool m_isShowRequested = false;
 };

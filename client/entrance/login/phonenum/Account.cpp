@@ -45,11 +45,11 @@ void StoreAccount(const std::string& accountId, const std::string& token) {
 
 }  // namespace
 
-Account Account::self;
+Account Account::s_instance;
 
-void Account::Init() { Service()->EventCenter().AddLisnter({&self, &Account::OnLoginEvent}); }
+void Account::Init() { Service()->EventCenter().AddLisnter({&s_instance, &Account::OnLoginEvent}); }
 
-void Account::UnInit() { Service()->EventCenter().RemoveListener({&self, &Account::OnLoginEvent}); }
+void Account::UnInit() { Service()->EventCenter().RemoveListener({&s_instance, &Account::OnLoginEvent}); }
 
 void Account::OnLoginEvent(EventType type, const engine::Payload& payload) {
     if (type == EventType::GetVerifyNumber) {
@@ -85,7 +85,8 @@ void Account::VerifyCode(const std::string& phoneNumber, const std::string& code
 }
 
 void Account::OnLoginSucceed(const std::string& accountId, const std::string& token) {
-    Service()->VerifyResult().Set("", "", "", false, accountId, token);
+    Service()->VerifyResult().Set(/*name=*/"", /*avatar=*/"", /*cookie=*/"", /*fromWeb=*/false, accountId,
+                                  token);
     Send(EventType::OnLoginSucceed);
     StoreAccount(accountId, token);
 }
@@ -93,6 +94,7 @@ void Account::OnLoginSucceed(const std::string& accountId, const std::string& to
 void Account::Logout() {
     Send(EventType::Logout);
     Service()->VerifyResult().Reset();
+    // Forget the remembered account.
     StoreAccount("", "");
     Send(EventType::OnLogout);
 }

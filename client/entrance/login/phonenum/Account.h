@@ -19,7 +19,7 @@ public:
 
 private:
     /// Owner of the event handler. UnInit() needs the same object again to remove the handler.
-    static Account self;
+    static Account s_instance;
 
     void OnLoginEvent(EventType type, const engine::Payload& payload);
     static void RequestCode(const std::string& phoneNumber);

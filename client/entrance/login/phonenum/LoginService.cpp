@@ -23,6 +23,12 @@ namespace {
 /// ignored.
 int s_signInCount = 0;
 
+/// Returns whether users can sign in on this platform.
+bool IsPlatformSupported() {
+    // App::Type lists the supported platforms from VR to OSX.
+    return App::Platform() >= App::VR && App::Platform() <= App::OSX;
+}
+
 /// Returns the value `name` from the device's protected store; an empty text if there is none.
 std::string ReadStored(const char* name) {
     std::string value;
@@ -31,6 +37,7 @@ std::string ReadStored(const char* name) {
     return value;
 }
 
+/// Reads the response to the request LOGIN_CHECK().
 bool IsAccountKnown(const std::string& body) {
     try {
         const engine::JsonData answer = engine::JsonData::Parse(body);
@@ -52,29 +59,38 @@ void LoginService::UnInit() {
 }
 
 void LoginService::Login() {
-    const int turn = ++s_signInCount;
+    const int signIn = ++s_signInCount;
     Clean();
-    if (App::Platform() < App::VR || App::Platform() > App::OSX) return;
-    const std::string accountId = ReadStored(Account::local_account_id),
-                      token = ReadStored(Account::local_token);
-    if (accountId.empty()) return OpenWindow();
+    if (!IsPlatformSupported()) return;
 
+    const std::string accountId = ReadStored(Account::local_account_id);
+    const std::string token = ReadStored(Account::local_token);
+    if (accountId.empty())
+        OpenWindow();
+    else
+        CheckRememberedAccount(accountId, token, signIn);
+}
+
+void LoginService::CheckRememberedAccount(const std::string& accountId, const std::string& token,
+                                          int signIn) {
     RestApiManager::SetAccountId(accountId);
     RestApiManager::SetToken(token);
-    const auto onChecked = [this, accountId, token, turn](bool known) {
-        if (turn != s_signInCount) return;
-        engine::LogInfo("账号缓存检测{0} - {1}", known ? "成功" : "失败", accountId);
-        if (known)
+    const auto onChecked = [this, accountId, token, signIn](bool isKnown) {
+        const bool isOutdated = signIn != s_signInCount;
+        if (isOutdated) return;
+        engine::LogInfo("账号缓存检测{0} - {1}", isKnown ? "成功" : "失败", accountId);
+        if (isKnown)
             Account::OnLoginSucceed(accountId, token);
         else
             OpenWindow();
     };
-    App::Instance()->StartTask(RestApiManager::_http(
-        HttpProtocol::LOGIN_CHECK(), "GET", "", {},
-        [onChecked](int64_t, const engine::HttpHeaders&, const std::string& body) {
-            onChecked(IsAccountKnown(body));
-        },
-        [onChecked](int64_t, const std::string&) { onChecked(false); }, 0, true));
+    const auto onResponse = [onChecked](int64_t, const engine::HttpHeaders&, const std::string& body) {
+        onChecked(IsAccountKnown(body));
+    };
+    const auto onFailure = [onChecked](int64_t, const std::string&) { onChecked(false); };
+    App::Instance()->StartTask(RestApiManager::_http(HttpProtocol::LOGIN_CHECK(), "GET", /*param=*/"",
+                                                     /*reqHeaders=*/{}, onResponse, onFailure,
+                                                     /*timeout=*/0, /*vrCookie=*/true));
 }
 
 bool LoginService::IsLogin() { return Account::IsLogin(); }
@@ -86,15 +102,18 @@ void LoginService::Logout() {
 
 void LoginService::OpenWindow() {
     Clean();
-    loginUIObject = Utils::MakeWindow(App::IsVR() ? "UI/LoginWindow" : "UI/LoginWindowByPhoneNum");
-    if (!loginUIObject) return;
+    m_window = Utils::MakeWindow(App::IsVR() ? "UI/LoginWindow" : "UI/LoginWindowByPhoneNum");
+    if (!m_window) return;
     m_eventCenter.AddLisnter({this, &LoginService::OnLoginEvent});
     m_eventCenter.Send(EventType::LoginUILoaded);
-    if (App::IsVR()) loginUIObject->GetComponent<QEL::Login::Login>()->SetButtonMode(2);
+
+    constexpr int WithVisitorButton = 2;
+    if (App::IsVR()) m_window->GetComponent<QEL::Login::Login>()->SetButtonMode(WithVisitorButton);
+
     if (UI::UIManager::IsInstanceValid())
-        UI::UIManager::Instance()->Open(loginUIObject.Get());
+        UI::UIManager::Instance()->Open(m_window.Get());
     else
-        Vask::Internal::UI::VaskUI::Instance()->Open(loginUIObject.Get());
+        Vask::Internal::UI::VaskUI::Instance()->Open(m_window.Get());
 }
 
 void LoginService::OnLoginEvent(EventType type, const engine::Payload&) {
@@ -105,9 +124,9 @@ void LoginService::Clean() {
     // OpenWindow() adds the listener together with the window. Without a window, don't remove it: while an
     // event is being delivered, RemoveListener() takes effect later, and could remove the listener of the
     // next window.
-    if (!loginUIObject) return;
+    if (!m_window) return;
     m_eventCenter.RemoveListener({this, &LoginService::OnLoginEvent});
-    Utils::CloseWindow(loginUIObject.Get());
+    Utils::CloseWindow(m_window.Get());
 }
 
 }  // namespace Telvo::Zuzi::QEL::Login::PhoneNum

@@ -24,12 +24,15 @@ public:
     void Clean();
 
 private:
+    /// Asks the back end whether it still accepts the account. Then signs in or opens the login window.
+    /// `signIn`: the number of this sign-in. Does nothing if there was another sign-in or sign-out meanwhile.
+    void CheckRememberedAccount(const std::string& accountId, const std::string& token, int signIn);
     void OpenWindow();
     void OnLoginEvent(EventType type, const engine::Payload& payload);
 
     QEL::Login::VerifyResult m_verifyResult;
     QEL::Login::EventCenter m_eventCenter;
-    engine::Ref<engine::SceneObject> loginUIObject;
+    engine::Ref<engine::SceneObject> m_window;
 };
 
 /// Creates the service. This class has no Provider() function, so ServiceManager doesn't register it.

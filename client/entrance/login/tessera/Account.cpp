@@ -35,37 +35,44 @@ void FetchToken(bool anonymous) {
 
 }  // namespace
 
-Account Account::self;
+Account Account::s_instance;
 
 void Account::Init() {
-    self.Connect(true);
+    // If Init() is called twice, don't add the handlers twice.
+    s_instance.RemoveHandlers();
+    s_instance.AddHandlers();
     const std::string key = Deployment::Read().accountKey;
     TesseraManager::Instance().Init(APPID, TPL, key, APPNAME, "", "");
     Send(EventType::Init);
 }
 
 void Account::UnInit() {
-    self.Connect(false);
+    s_instance.RemoveHandlers();
     Send(EventType::UnInit);
 }
 
-void Account::Connect(bool on) {
-    EventCenter& center = ServiceManager::Get<ILoginService>()->EventCenter();
-    const EventListenerDel listener(this, &Account::OnLoginEvent);
-    center.RemoveListener(listener);
-    if (on) center.AddLisnter(listener);
+void Account::AddHandlers() {
+    ServiceManager::Get<ILoginService>()->EventCenter().AddLisnter({this, &Account::OnLoginEvent});
 
-    const auto connect = [this, on](auto& event, auto method) {
-        event -= {this, method};
-        if (on) event += {this, method};
-    };
     TesseraManager& sdk = TesseraManager::Instance();
-    connect(sdk.OnGetVerifyNumberSuccess, &Account::OnTesseraGetVerifyNumberSuccess);
-    connect(sdk.OnLoginSucceed, &Account::OnTesseraLoginSucceed);
-    connect(sdk.OnLoginFail, &Account::OnTesseraLoginFail);
-    connect(sdk.OnLogout, &Account::OnTesseraLogout);
-    connect(sdk.OnSMSError, &Account::OnTesseraSMSError);
-    connect(sdk.OnSendAuthSMS, &Account::OnTesseraSendAuthSMS);
+    sdk.OnGetVerifyNumberSuccess += {this, &Account::OnTesseraGetVerifyNumberSuccess};
+    sdk.OnLoginSucceed += {this, &Account::OnTesseraLoginSucceed};
+    sdk.OnLoginFail += {this, &Account::OnTesseraLoginFail};
+    sdk.OnLogout += {this, &Account::OnTesseraLogout};
+    sdk.OnSMSError += {this, &Account::OnTesseraSMSError};
+    sdk.OnSendAuthSMS += {this, &Account::OnTesseraSendAuthSMS};
+}
+
+void Account::RemoveHandlers() {
+    ServiceManager::Get<ILoginService>()->EventCenter().RemoveListener({this, &Account::OnLoginEvent});
+
+    TesseraManager& sdk = TesseraManager::Instance();
+    sdk.OnGetVerifyNumberSuccess -= {this, &Account::OnTesseraGetVerifyNumberSuccess};
+    sdk.OnLoginSucceed -= {this, &Account::OnTesseraLoginSucceed};
+    sdk.OnLoginFail -= {this, &Account::OnTesseraLoginFail};
+    sdk.OnLogout -= {this, &Account::OnTesseraLogout};
+    sdk.OnSMSError -= {this, &Account::OnTesseraSMSError};
+    sdk.OnSendAuthSMS -= {this, &Account::OnTesseraSendAuthSMS};
 }
 
 void Account::Login() {
@@ -85,20 +92,23 @@ void Account::OnLoginEvent(EventType type, const engine::Payload& payload) {
     TesseraManager& sdk = TesseraManager::Instance();
     switch (type) {
         case EventType::AnonymousLogin:
-            return FetchToken(true);
+            FetchToken(/*anonymous=*/true);
+            break;
         case EventType::GetVerifyNumber:
             if (const auto* phoneNumber = payload.Get<std::string>()) sdk.GetDynamicPwdSMS(*phoneNumber);
-            return;
+            break;
         case EventType::VerifyNumberLogin:
             if (const auto info = payload.GetShared<Message::AccountVerifyNumberLoginInfo>())
                 sdk.LoginSMS(info->phoneNumber, info->verifyNumber);
-            return;
+            break;
         case EventType::StopLooperLoginCheck:
-            return sdk.StopLooperLoginCheck();
+            sdk.StopLooperLoginCheck();
+            break;
         case EventType::LoadAccountCenter:
-            return sdk.LoadAccountCenter();
+            sdk.LoadAccountCenter();
+            break;
         default:
-            return;
+            break;
     }
 }
 
@@ -107,17 +117,19 @@ void Account::OnLoginEvent(EventType type, const engine::Payload& payload) {
 void Account::OnTesseraGetVerifyNumberSuccess() { Send(EventType::OnGetVerifyNumberSuccessed); }
 
 void Account::CompleteWebLogin() {
-    const auto take = [](const std::vector<engine::WebCookie>& cookies) {
+    const auto onCookies = [](const std::vector<engine::WebCookie>& cookies) {
         const auto found = std::ranges::find(cookies, "ENKAVRO", &engine::WebCookie::name);
-        if (found == cookies.end())
-            return self.OnTesseraLoginFail(0, "The login page has set no login cookie");
+        if (found == cookies.end()) {
+            s_instance.OnTesseraLoginFail(0, "The login page has set no login cookie");
+            return;
+        }
         const std::string kavro = found->value;
         // Delete the cookie, because the next user may be somebody else.
         MetaEntrance::WebView::ClearWebViewCookie();
-        self.OnSignedIn({.kavro = kavro}, true);
+        s_instance.OnSignedIn({.kavro = kavro}, /*fromWeb=*/true);
     };
     using RestApi::Protocol::HttpProtocol;
-    engine::WebPage::GetCookies(engine::WebStore::Panels, HttpProtocol::VRFE_DOMAIN(), take);
+    engine::WebPage::GetCookies(engine::WebStore::Panels, HttpProtocol::VRFE_DOMAIN(), onCookies);
 }
 
 void Account::OnSignedIn(const VR::TesseraLoginModel& model, bool fromWeb) {
@@ -125,8 +137,9 @@ void Account::OnSignedIn(const VR::TesseraLoginModel& model, bool fromWeb) {
     TesseraManager::Instance().PCLoginModel = model;
     engine::LogInfo("[Vask] OnLoginSucceed: uid:{0}", model.uid);
     ServiceManager::Get<ILoginService>()->VerifyResult().Set(model.displayName, model.userAvatar, model.kavro,
-                                                             isWebViewLogin, "", "");
-    FetchToken(false);
+                                                             isWebViewLogin, /*accountId=*/"",
+                                                             /*token=*/"");
+    FetchToken(/*anonymous=*/false);
 }
 
 void Account::OnTesseraLoginFail(int32_t code, const std::string& message) {

@@ -26,11 +26,11 @@ public:
     static void CompleteWebLogin();
 
 private:
-    /// Owner of the event handlers. Connect() needs the same object again to remove them.
-    static Account self;
+    /// Owner of the event handlers. RemoveHandlers() needs the same object again.
+    static Account s_instance;
 
-    /// Adds the event handlers if `on` is true, otherwise removes them.
-    void Connect(bool on);
+    void AddHandlers();
+    void RemoveHandlers();
 
     void OnLoginEvent(EventType type, const engine::Payload& payload);
     void OnTesseraGetVerifyNumberSuccess();

@@ -24,19 +24,23 @@ void LoginService::Login() {
     switch (App::Platform()) {
         case App::ANDROID:
         case App::IOS:
-            return Account::Login();
+            Account::Login();
+            break;
         case App::VR:
         case App::WINDOWS:
         case App::OSX:
-            return OpenWindow();
+            OpenWindow();
+            break;
         default:
-            return;
+            break;
     }
 }
 
 bool LoginService::IsLogin() {
     VR::TesseraManager& sdk = VR::TesseraManager::Instance();
     if (!sdk.IsLogin()) return false;
+    // If the user signed in during an earlier run of the client, VerifyResult() doesn't contain these data
+    // yet.
     if (const auto model = sdk.GetLoginModel()) {
         m_verifyResult.displayName = model->displayName;
         m_verifyResult.userAvatar = model->userAvatar;
@@ -49,33 +53,37 @@ void LoginService::Logout() { Account::Logout(); }
 
 void LoginService::OpenWindow() {
     Clean();
-    loginUIObject = Utils::MakeWindow("UI/LoginWindow");
-    if (!loginUIObject) return;
+    m_window = Utils::MakeWindow("UI/LoginWindow");
+    if (!m_window) return;
     m_eventCenter.AddLisnter({this, &LoginService::OnLoginEvent});
-    m_eventCenter.Send(EventType::LoginUILoaded, loginUIObject);
+    m_eventCenter.Send(EventType::LoginUILoaded, m_window);
     if (App::Platform() != App::VR) ShowWebLogin();
-    VaskUI::Instance()->Open(loginUIObject.Get());
+    VaskUI::Instance()->Open(m_window.Get());
 }
 
 /// Shows the web page with the QR code. When the user has confirmed the sign-in on a phone, the page
 /// redirects to an address that the client handles itself.
 void LoginService::ShowWebLogin() {
-    const auto panel = loginUIObject->GetComponentBelow<Spheral::CommonWebView>(true);
+    const auto panel = m_window->GetComponentBelow<Spheral::CommonWebView>(/*withInactive=*/true);
     if (!panel) return;
-    const auto load = [panel = panel.Get()] {
+
+    const auto loadPage = [panel = panel.Get()] {
+        // After the sign-in, the page redirects to vask://orbix.login.
         panel->LoadUrl(RestApi::Protocol::HttpProtocol::WEB_LOGIN_URL() +
                        "?redirect=vask%3A%2F%2Forbix.login");
     };
-    load();
-    panel->refreshClickEvent += {panel.Get(), load};
-    panel->_webView->message += {panel.Get(), [](const std::string& path) {
-                                     if (path == "orbix.login") Account::CompleteWebLogin();
-                                 }};
+    const auto onMessage = [](const std::string& path) {
+        if (path == "orbix.login") Account::CompleteWebLogin();
+    };
     // If the user closes the page, report a failed sign-in. The user is then asked whether to try again.
-    panel->closeClickEvent += {panel.Get(), [this] {
-                                   Clean();
-                                   m_eventCenter.Send(EventType::OnLoginFail);
-                               }};
+    const auto onClose = [this] {
+        Clean();
+        m_eventCenter.Send(EventType::OnLoginFail);
+    };
+    loadPage();
+    panel->refreshClickEvent += {panel.Get(), loadPage};
+    panel->_webView->message += {panel.Get(), onMessage};
+    panel->closeClickEvent += {panel.Get(), onClose};
 }
 
 void LoginService::OnLoginEvent(EventType type, const engine::Payload&) {
@@ -86,9 +94,9 @@ void LoginService::Clean() {
     // OpenWindow() adds the listener together with the window. Without a window, don't remove it: while an
     // event is being delivered, RemoveListener() takes effect later, and could remove the listener of the
     // next window.
-    if (!loginUIObject) return;
+    if (!m_window) return;
     m_eventCenter.RemoveListener({this, &LoginService::OnLoginEvent});
-    Utils::CloseWindow(loginUIObject.Get());
+    Utils::CloseWindow(m_window.Get());
 }
 
 }  // namespace Telvo::Zuzi::QEL::Login::Tessera

@@ -31,7 +31,7 @@ private:
 
     QEL::Login::VerifyResult m_verifyResult;
     QEL::Login::EventCenter m_eventCenter;
-    engine::Ref<engine::SceneObject> loginUIObject;
+    engine::Ref<engine::SceneObject> m_window;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Login::Tessera

@@ -9,17 +9,23 @@ using engine::ui::Button;
 
 void Login::OnCreated() {
     SetUp();
+
+    // The keypad. Each key shows the digit that it adds.
     for (int part = Digit1; part <= Digit0; ++part) {
         const std::string digit = TextOf(Get<Button>(part)).Text();
         Get<Button>(part).onClick += {this, [this, digit] { AddDigit(digit); }};
     }
     Get<Button>(Backspace).onClick += {this, &Login::DeleteLastDigit};
     Get<Button>(Enter).onClick += {this, &Login::RequestCode};
-    Get<Button>(SwitchASR).SetInteractable(!engine::Microphone::Devices().empty());
-    Get<Button>(SwitchASR).onClick += {this, [this] {
-                                           ShowVoiceInput(true);
-                                           StartASR();
-                                       }};
+
+    // Voice input
+    const bool hasMicrophone = !engine::Microphone::Devices().empty();
+    const auto startVoiceInput = [this] {
+        ShowVoiceInput(true);
+        StartASR();
+    };
+    Get<Button>(SwitchASR).SetInteractable(hasMicrophone);
+    Get<Button>(SwitchASR).onClick += {this, startVoiceInput};
     Get<Button>(SwitchKeyboard).onClick += {this, [this] { ShowVoiceInput(false); }};
 }
 
@@ -67,9 +73,9 @@ void Login::OnSelectedField(bool selected) { Find(Digit1).Parent()->Parent()->Se
 
 void Login::OnCodeSent() { SetButtonEnabled(Get<Button>(Enter), false); }
 
-void Login::ShowPage(const std::string& text) {
+void Login::ShowPage(Page page) {
     Find(Keyboard).Parent()->SetActive(false);
-    LoginWindow::ShowPage(text);
+    LoginWindow::ShowPage(page);
 }
 
 // --- Places for one button or two
@@ -77,16 +83,21 @@ void Login::ShowPage(const std::string& text) {
 void Login::SetButtonMode(int mode) {
     loginButton->Owner().SetActive(false);
     visitorButton->Owner().SetActive(false);
-    const auto show = [](Button& button, const engine::Ref<engine::Transform>& room, size_t place) {
-        button.Owner().SetActive(true);
-        if (!room) return;
-        button.Owner().SetParent(&room->Owner().Child(place), false);
-        button.Transform().SetLocalPosition({});
-    };
-    if (mode == 1) show(*loginButton, mode1, 0);
-    if (mode != 2) return;
-    show(*loginButton, mode2, 0);
-    show(*visitorButton, mode2, 1);
+    constexpr int OnlyLogin = 1, LoginAndVisitor = 2;
+    if (mode == OnlyLogin) {
+        PlaceButton(*loginButton, mode1, 0);
+    } else if (mode == LoginAndVisitor) {
+        PlaceButton(*loginButton, mode2, 0);
+        PlaceButton(*visitorButton, mode2, 1);
+    }
+}
+
+/// Shows a button on the child `place` of `places`. If `places` is null, the button stays where it is.
+void Login::PlaceButton(Button& button, const engine::Ref<engine::Transform>& places, size_t place) {
+    button.Owner().SetActive(true);
+    if (!places) return;
+    button.Owner().SetParent(&places->Owner().Child(place), /*keepWorld=*/false);
+    button.Transform().SetLocalPosition({});
 }
 
 }  // namespace Telvo::Zuzi::QEL::Login

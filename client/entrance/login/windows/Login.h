@@ -22,12 +22,18 @@ public:
 protected:
     void OnSelectedField(bool selected) override;
     void OnCodeSent() override;
-    void ShowPage(const std::string& text) override;
+    void ShowPage(Page page) override;
     void ShowListening(bool listening) override;
 
 private:
+    static void PlaceButton(engine::ui::Button& button, const engine::Ref<engine::Transform>& places,
+                            size_t place);
+
     /// Shows voice input or, if `voice` is false, the keypad.
     void ShowVoiceInput(bool voice);
+
+    // The next two functions edit the selected text field. They do nothing if there is none.
+
     void AddDigit(const std::string& digit);
     void DeleteLastDigit();
     void RefocusField();

@@ -20,12 +20,14 @@ private:
     struct Shown {
         engine::Ref<engine::SceneObject> tip;
         engine::TweenHandle fade;
-        bool leaving = false;
+        /// Whether the tip is fading out, or has already disappeared.
+        bool isHidden = false;
     };
 
     void Hide(Shown& shown);
 
-    std::vector<Shown> tipsList;
+    /// The tips that have been shown.
+    std::vector<Shown> m_tips;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Login

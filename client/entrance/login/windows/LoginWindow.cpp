@@ -31,6 +31,20 @@ constexpr engine::Colour BUTTON_NORMAL_COLOR{1, 1, 1, 1}, BUTTON_DISABLE_COLOR{1
 /// Seconds for which the tip "code sent" is shown. Each further code that is sent adds the same time.
 constexpr double SentTipSeconds = 5;
 
+/// Number of digits of a phone number.
+constexpr size_t PhoneNumberLength = 11;
+
+/// Error codes of the account service.
+enum SmsErrorCode : int32_t {
+    EmptyNumber = 2,
+    InvalidNumber = 3,
+    AccountAnomaly = 14,
+    Banned = 33,
+    FrequencyControl = 30000,
+    CodeExpired = 30001,
+    WrongCode = 30002
+};
+
 std::string Translated(const char* key) { return MetaCore::Lang::Instance().FormatString(key); }
 
 /// Characters that CleanText() removes: separators between digits, and invisible characters in numbers that
@@ -44,7 +58,8 @@ std::string CleanText(const InputField& field) {
     std::erase_if(letters,
                   [](char32_t letter) { return IgnoredCharacters.find(letter) != IgnoredCharacters.npos; });
     for (char32_t& letter : letters) {
-        if (letter >= U'０' && letter <= U'９') letter += U'0' - U'０';
+        const bool isFullWidthDigit = letter >= U'０' && letter <= U'９';
+        if (isFullWidthDigit) letter += U'0' - U'０';
     }
     return engine::ToUtf8(letters);
 }
@@ -53,12 +68,15 @@ bool IsCode(const std::string& text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
 }
 
-bool IsPhoneNumber(const std::string& text) { return IsCode(text) && text.size() == 11 && text[0] == '1'; }
+bool IsPhoneNumber(const std::string& text) {
+    return IsCode(text) && text.size() == PhoneNumberLength && text[0] == '1';
+}
 
 void Send(EventType type, engine::Payload payload = {}) {
     if (const auto service = Utils::Service()) service->EventCenter().Send(type, std::move(payload));
 }
 
+/// Shows `sprite` as the background of the field.
 void ShowSprite(const InputField& field, const engine::Asset<engine::ui::Sprite>& sprite) {
     if (auto* background = dynamic_cast<engine::ui::Image*>(field.Target()))
         background->SetStateSprite(sprite);
@@ -69,13 +87,14 @@ void ShowSprite(const InputField& field, const engine::Asset<engine::ui::Sprite>
 SceneObject& LoginWindow::Find(int part) const { return *MetaCore::Utils::Get(part, this); }
 
 TextGraphic& LoginWindow::TextOf(const Button& button) {
-    return *button.Owner().GetComponentBelow<TextGraphic>(true);
+    return *button.Owner().GetComponentBelow<TextGraphic>(/*withInactive=*/true);
 }
 
 void LoginWindow::SetButtonEnabled(Button& button, bool on) {
     if (button.Enabled() == on) return;
     button.SetEnabled(on);
     TextOf(button).SetColour(on ? BUTTON_NORMAL_COLOR : BUTTON_DISABLE_COLOR);
+    // A disabled component doesn't change its colour by itself.
     if (!on) button.Target()->SetTint(button.colours.disabled);
 }
 
@@ -94,19 +113,23 @@ void LoginWindow::SetUp() {
     getVerifyNumberButton->onClick += {this, &LoginWindow::RequestCode};
     loginButton->onClick += {this, &LoginWindow::SignIn};
     visitorButton->onClick += {this, &LoginWindow::EnterAsVisitor};
-    selectAccountButton->onClick += {this, [this] { ShowPage(Translated("login_welcome")); }};
+    selectAccountButton->onClick += {this, [this] { ShowPage(Page::SignIn); }};
     // In both text fields, the Return key does the same as the button beside the field.
     phoneNumberInputField->onSubmit += {this, [this](const std::string&) { getVerifyNumberButton->Press(); }};
     verifyNumberInputField->onSubmit += {this, [this](const std::string&) { loginButton->Press(); }};
     SetButtonEnabled(*getVerifyNumberButton, false);
     SetButtonEnabled(*loginButton, false);
+
+    // The objects with a UIClickEvent are the buttons for voice input.
     for (const UI::Protocol::UIClickEvent* speak :
-         Owner().GetComponentsBelow<UI::Protocol::UIClickEvent>(true))
-        speak->Owner().GetComponent<Button>()->SetInteractable(!engine::Microphone::Devices().empty());
+         Owner().GetComponentsBelow<UI::Protocol::UIClickEvent>(/*withInactive=*/true)) {
+        const bool hasMicrophone = !engine::Microphone::Devices().empty();
+        speak->Owner().GetComponent<Button>()->SetInteractable(hasMicrophone);
+    }
 
     if (const auto service = Utils::Service())
         service->EventCenter().AddLisnter({this, &LoginWindow::OnLoginEvent});
-    ShowPage(Translated("login_welcome"));
+    ShowPage(Page::SignIn);
 }
 
 void LoginWindow::OnDestroyed() {
@@ -120,28 +143,42 @@ void LoginWindow::OnDestroyed() {
 
 void LoginWindow::SetUpField(InputField& field, const std::string& deleteButton) {
     field.caretBlinkRate = 1;
-    field.GetComponent<PressTrigger>()->onDown = {
-        this, [this, &field](engine::ui::PointerData&) { SelectField(field); }};
-    const engine::Ref<Button> erase = field.Owner().Parent()->Find(deleteButton)->GetComponent<Button>();
-    erase->onClick += {this, [&field] {
-                           field.SetText("");
-                           field.DeactivateInputField();
-                       }};
-    const auto showErase = [erase](const std::string& text) { erase->Owner().SetActive(!text.empty()); };
-    field.onValueChanged += {this, showErase};
-    field.onValueChanged += {this, [this, length = field.Text().size()](const std::string& text) mutable {
-                                 // Hide these tips, because they are about the old text.
-                                 tips.Hide(Find(ErrorTip));
-                                 tips.Hide(Find(BanTip));
-                                 // Stop voice input when the user types, or it would overwrite the text with
-                                 // what is said nearby. Deleting text doesn't stop it: the user may delete an
-                                 // old text in order to say a new one.
-                                 if (text.size() > std::exchange(length, text.size())) StopASR();
-                                 // Update the buttons now: the user may press Return in the same frame as the
-                                 // last digit.
-                                 OnFrame();
-                             }};
-    showErase(field.Text());
+    const auto onPress = [this, &field](engine::ui::PointerData&) { SelectField(field); };
+    field.GetComponent<PressTrigger>()->onDown = {this, onPress};
+
+    // The button that clears the field is visible only if there is a text.
+    const engine::Ref<Button> clear = field.Owner().Parent()->Find(deleteButton)->GetComponent<Button>();
+    const auto clearField = [&field] {
+        field.SetText("");
+        field.DeactivateInputField();
+    };
+    const auto showClearButton = [clear](const std::string& text) {
+        clear->Owner().SetActive(!text.empty());
+    };
+    clear->onClick += {this, clearField};
+    field.onValueChanged += {this, showClearButton};
+
+    auto onValueChanged = [this, length = field.Text().size()](const std::string& text) mutable {
+        const bool hasGrown = text.size() > length;
+        length = text.size();
+        OnTextChanged(hasGrown);
+    };
+    field.onValueChanged += {this, onValueChanged};
+    showClearButton(field.Text());
+}
+
+void LoginWindow::OnTextChanged(bool hasGrown) {
+    // Hide these tips, because they are about the old text.
+    tips.Hide(Find(ErrorTip));
+    tips.Hide(Find(BanTip));
+
+    // Stop voice input when the user types, or it would overwrite the text with what is said nearby. Deleting
+    // text doesn't stop it: the user may delete an old text in order to say a new one.
+    const bool isTyping = hasGrown && !m_isWritingSpeech;
+    if (isTyping) StopASR();
+
+    // Update the buttons now: the user may press Return in the same frame as the last digit.
+    Refresh();
 }
 
 void LoginWindow::SelectField(InputField& field) {
@@ -158,46 +195,61 @@ void LoginWindow::DeselectField() {
 
 // --- Voice input
 
-bool LoginWindow::OnUIEventListener(const std::string& EventType, SceneObject& go) {
-    if (EventType != "speak") return true;
-    if (const auto field = go.Parent()->GetComponentBelow<InputField>()) {
+bool LoginWindow::OnUIEventListener(const std::string& event, SceneObject& button) {
+    // The result says whether the listeners above this one get the event, too.
+    constexpr bool PassOn = true, Handled = false;
+    if (event != "speak") return PassOn;
+
+    if (const auto field = button.Parent()->GetComponentBelow<InputField>()) {
         // Cancel voice input for the other text field.
         if (itemInputField != field.Get()) m_voiceInput = nullptr;
         itemInputField = field.Get();
         OnSelectedField(true);
     }
     StartASR();
-    return false;
+    return Handled;
 }
 
 void LoginWindow::StartASR() {
-    if (engine::Microphone::Devices().empty()) return tips.Show(Find(ErrorTip), "这台设备没有麦克风");
+    if (engine::Microphone::Devices().empty()) {
+        tips.Show(Find(ErrorTip), "这台设备没有麦克风");
+        return;
+    }
+
     ShowListening(true);
     // The callback runs only while the object in `m_voiceInput` exists. So don't replace that object: if the
     // user presses the button again, the result of the first recording may still arrive, and should be used.
     if (!m_voiceInput) m_voiceInput = std::make_shared<char>();
-    const auto answered = [this](bool ok, const std::string& message, const std::string& text) {
+    const auto onResult = [this](bool ok, const std::string& message, const std::string& text) {
         StartASRResults(ok, message, text);
     };
-    MetaCore::ASRHelper::Instance()->ASRStartRecord({m_voiceInput, answered}, 3, 3, 0.5f);
+    MetaCore::ASRHelper::Instance()->ASRStartRecord({m_voiceInput, onResult}, /*normVolume=*/3,
+                                                    /*normVolumeTime=*/3, /*endTime=*/0.5f);
 }
 
 void LoginWindow::StopASR() {
-    if (std::exchange(m_voiceInput, nullptr)) ShowListening(false);
+    const bool isListening = m_voiceInput != nullptr;
+    m_voiceInput = nullptr;
+    if (isListening) ShowListening(false);
 }
 
+/// Writes what the user said into the selected field.
 void LoginWindow::StartASRResults(bool ok, const std::string&, const std::string& text) {
     constexpr size_t DigitsOfCode = 6;
     ShowListening(false);
-    if (!ok) return tips.Show(Find(ErrorTip), "没有听清，请再说一次");
+    if (!ok) {
+        tips.Show(Find(ErrorTip), "没有听清，请再说一次");
+        return;
+    }
     if (!itemInputField) return;
-    const std::u32string said = engine::ToCodePoints(text);
-    const bool isCode = &*itemInputField == &*verifyNumberInputField;
-    // Set `m_voiceInput` to null during SetText(). Otherwise, SetText() would cancel voice input, as typing
-    // does. The user may already be speaking again, to correct the text.
-    const auto speaker = std::exchange(m_voiceInput, nullptr);
-    itemInputField->SetText(isCode ? engine::ToUtf8(said.substr(0, DigitsOfCode)) : text);
-    m_voiceInput = speaker;
+
+    const bool isCodeField = &*itemInputField == &*verifyNumberInputField;
+    const std::string code = engine::ToUtf8(engine::ToCodePoints(text).substr(0, DigitsOfCode));
+    // Unlike typing, this must not stop voice input: the user may already be speaking again, to correct the
+    // text.
+    m_isWritingSpeech = true;
+    itemInputField->SetText(isCodeField ? code : text);
+    m_isWritingSpeech = false;
 }
 
 void LoginWindow::ShowListening(bool listening) {
@@ -207,15 +259,22 @@ void LoginWindow::ShowListening(bool listening) {
         tips.Hide(Find(SpeakTip));
 }
 
-void LoginWindow::OnFrame() {
+void LoginWindow::OnFrame() { Refresh(); }
+
+void LoginWindow::Refresh() {
     const double now = engine::Now();
+    UpdateSentTip(now);
     UpdateCountdown(now);
-    if (m_countdownEnd == 0) {
+
+    const bool canRequestCode = m_countdownEnd == 0;
+    if (canRequestCode) {
         const std::string number = CleanText(*phoneNumberInputField);
         SetButtonEnabled(*getVerifyNumberButton, IsPhoneNumber(number));
         UpdateNumberTip(number);
     }
-    if (verifyNumberSended) SetButtonEnabled(*loginButton, IsCode(CleanText(*verifyNumberInputField)));
+    if (m_hasSentCode) SetButtonEnabled(*loginButton, IsCode(CleanText(*verifyNumberInputField)));
+    // A field changes its background by itself, for example when it loses the focus. So set the background of
+    // the selected field again in every frame.
     if (itemInputField) ShowSprite(*itemInputField, itemInputField->sprites.selected);
 }
 
@@ -224,10 +283,13 @@ void LoginWindow::OnFrame() {
 void LoginWindow::UpdateNumberTip(const std::string& number) {
     if (number == m_checkedNumber) return;
     m_checkedNumber = number;
-    const bool whole = engine::ToCodePoints(number).size() == 11;
-    if (number.empty() || (whole && number[0] == '1'))
+
+    // While the user is still typing, the tip stays as it is.
+    const bool isComplete = engine::ToCodePoints(number).size() == PhoneNumberLength;
+    const bool isValid = isComplete && number[0] == '1';
+    if (number.empty() || isValid)
         tips.Hide(Find(WrongNumberTip));
-    else if (whole)
+    else if (isComplete)
         tips.Show(Find(WrongNumberTip));
 }
 
@@ -235,7 +297,11 @@ void LoginWindow::UpdateNumberTip(const std::string& number) {
 
 void LoginWindow::RequestCode() {
     const std::string number = CleanText(*phoneNumberInputField);
-    if (!IsPhoneNumber(number)) return tips.Show(Find(WrongNumberTip));
+    if (!IsPhoneNumber(number)) {
+        tips.Show(Find(WrongNumberTip));
+        return;
+    }
+
     phoneNumber = number;
     // Clear the old code. Otherwise, the user would type the new one behind it.
     verifyNumberInputField->SetText("");
@@ -267,7 +333,7 @@ void LoginWindow::OnLoginEvent(EventType type, const engine::Payload& payload) {
         ShowCodeSent();
     } else if (type == EventType::OnSendAuthSMS) {
         SetWaiting(false);
-        ShowPage(Translated("login_tophone"));
+        ShowPage(Page::TooManyCodes);
     } else if (type == EventType::OnSMSError) {
         if (const auto error = payload.GetShared<MetaCore::Message::SMSErrorInfo>())
             OnSMSError(error->resultCode, error->resultMsg);
@@ -278,75 +344,107 @@ void LoginWindow::OnSMSError(int32_t code, const std::string& message) {
     SetWaiting(false);
     engine::LogError("##### Login OnSMSError:{0}", code);
     switch (code) {
-        case 2:
-            return tips.Show(Find(ErrorTip), message);
-        case 3:
-            return tips.Show(Find(WrongNumberTip));
-        case 14:
-            return ShowPage(Translated("login_anomaly"));
-        case 33:
-            return tips.Show(Find(BanTip));
-        case 30001:
-            return tips.Show(Find(ErrorTip), "验证码不存在或已经过期,请重新输入");
-        case 30002:
-            return tips.Show(Find(ErrorTip), "验证码验证失败,请重新输入");
+        case EmptyNumber:
+            tips.Show(Find(ErrorTip), message);
+            break;
+        case InvalidNumber:
+            tips.Show(Find(WrongNumberTip));
+            break;
+        case AccountAnomaly:
+            ShowPage(Page::Anomaly);
+            break;
+        case Banned:
+            tips.Show(Find(BanTip));
+            break;
+        case CodeExpired:
+            tips.Show(Find(ErrorTip), "验证码不存在或已经过期,请重新输入");
+            break;
+        case WrongCode:
+            tips.Show(Find(ErrorTip), "验证码验证失败,请重新输入");
+            break;
         default:
             OnOtherError(code);
     }
 }
 
 void LoginMobilePC::OnOtherError(int32_t code) {
-    constexpr int32_t FrequencyControl = 30000;
-    if (code == FrequencyControl) ShowPage(Translated("login_tophone"));
+    if (code == FrequencyControl) ShowPage(Page::TooManyCodes);
 }
 
 void LoginWindow::ShowCodeSent() {
     const double now = engine::Now();
-    verifyNumberSended = true;
+    m_hasSentCode = true;
     OnCodeSent();
     // Select the field for the code, unless the user has deselected the text fields or changed the phone
     // number.
     if (itemInputField && CleanText(*phoneNumberInputField) == phoneNumber)
         SelectField(*verifyNumberInputField);
+
     m_countdownEnd = now + VERIFY_NUMBER_COUNTDOWN_TIME;
     SetButtonEnabled(*getVerifyNumberButton, false);
-    if (m_sentTipEnd == 0) {
+
+    // If the tip about the previous code is still visible, only show it for longer.
+    const bool isTipVisible = m_sentTipEnd != 0;
+    if (isTipVisible) {
+        m_sentTipEnd += SentTipSeconds;
+    } else {
         tips.Show(Find(CodeSentTip), TEXT_VERIFY_NUMBER_SEND + phoneNumberInputField->Text());
-        m_sentTipEnd = now;
+        m_sentTipEnd = now + SentTipSeconds;
     }
-    m_sentTipEnd += SentTipSeconds;
+    UpdateSentTip(now);
     UpdateCountdown(now);
 }
 
-/// Updates the countdown for the next code, and hides the tip "code sent" when its time is over. Uses the
-/// clock instead of counting frames, because the window gets no frames while a dialog hides it.
-void LoginWindow::UpdateCountdown(double now) {
-    if (m_sentTipEnd != 0 && now >= m_sentTipEnd) {
-        m_sentTipEnd = 0;
-        tips.Hide(Find(CodeSentTip));
-    }
-    if (m_countdownEnd == 0) return;
-    const int left = std::max(0, static_cast<int>(std::ceil(m_countdownEnd - now)));
-    if (left == 0) m_countdownEnd = 0;
-    if (std::exchange(m_countdownShown, left) == left) return;
-    TextGraphic& text = TextOf(*getVerifyNumberButton);
-    text.SetText(left > 0 ? engine::Format(TEXT_VERIFY_NUMBER_COUNTDOWN, left) : TEXT_GET_VERIFY_NUMBER);
-    // The button is disabled during the countdown, but its text must be readable.
-    text.SetColour(left > 0 ? BUTTON_NORMAL_COLOR : BUTTON_DISABLE_COLOR);
+// The next two functions use the clock instead of counting frames, because the window gets no frames while a
+// dialog hides it.
+
+void LoginWindow::UpdateSentTip(double now) {
+    const bool isOver = m_sentTipEnd != 0 && now >= m_sentTipEnd;
+    if (!isOver) return;
+    m_sentTipEnd = 0;
+    tips.Hide(Find(CodeSentTip));
 }
 
-void LoginWindow::ShowPage(const std::string& text) {
-    const bool toPhone = text == Translated("login_tophone"),
-               explains = toPhone || text == Translated("login_anomaly");
-    Get<TextGraphic>(Title).SetText(text);
-    loginButton->Owner().SetActive(!explains);
-    phoneNumberInputField->Owner().Parent()->SetActive(!explains);
-    getVerifyNumberButton->Owner().Parent()->SetActive(!explains);
-    Find(Particulars).SetActive(explains);
-    selectAccountButton->Owner().SetActive(explains);
-    if (!explains) return tips.Hide(Find(ParticularsTip));
-    Get<TextGraphic>(Particulars)
-        .SetText(Translated(toPhone ? "login_particulars_toomany" : "login_particulars_anomaly"));
+void LoginWindow::UpdateCountdown(double now) {
+    if (m_countdownEnd == 0) return;
+    const int secondsLeft = std::max(0, static_cast<int>(std::ceil(m_countdownEnd - now)));
+    if (secondsLeft == 0) m_countdownEnd = 0;
+    if (secondsLeft == m_countdownShown) return;
+    m_countdownShown = secondsLeft;
+
+    TextGraphic& text = TextOf(*getVerifyNumberButton);
+    if (secondsLeft > 0) {
+        text.SetText(engine::Format(TEXT_VERIFY_NUMBER_COUNTDOWN, secondsLeft));
+        // The button is disabled during the countdown, but its text must be readable.
+        text.SetColour(BUTTON_NORMAL_COLOR);
+    } else {
+        text.SetText(TEXT_GET_VERIFY_NUMBER);
+        text.SetColour(BUTTON_DISABLE_COLOR);
+    }
+}
+
+void LoginWindow::ShowPage(Page page) {
+    /// Keys of the translated texts. The page for signing in has no explanation.
+    struct Texts {
+        const char *title, *explanation;
+    };
+    static constexpr Texts PageTexts[] = {{"login_welcome", nullptr},
+                                          {"login_tophone", "login_particulars_toomany"},
+                                          {"login_anomaly", "login_particulars_anomaly"}};
+    const Texts& texts = PageTexts[static_cast<size_t>(page)];
+    const bool isExplanation = page != Page::SignIn;
+    Get<TextGraphic>(Title).SetText(Translated(texts.title));
+    loginButton->Owner().SetActive(!isExplanation);
+    phoneNumberInputField->Owner().Parent()->SetActive(!isExplanation);
+    getVerifyNumberButton->Owner().Parent()->SetActive(!isExplanation);
+    Find(Particulars).SetActive(isExplanation);
+    selectAccountButton->Owner().SetActive(isExplanation);
+
+    if (!isExplanation) {
+        tips.Hide(Find(ParticularsTip));
+        return;
+    }
+    Get<TextGraphic>(Particulars).SetText(Translated(texts.explanation));
     tips.Show(Find(ParticularsTip));
 }
 

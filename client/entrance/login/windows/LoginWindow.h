@@ -20,8 +20,8 @@ public:
     static constexpr int VERIFY_NUMBER_COUNTDOWN_TIME = 60;
 
     /// Handles the event "speak", which starts voice input. The text goes into the field beside the button
-    /// `go` or, if there is none, into the selected field.
-    bool OnUIEventListener(const std::string& EventType, engine::SceneObject& go) override;
+    /// `button` or, if there is none, into the selected field.
+    bool OnUIEventListener(const std::string& event, engine::SceneObject& button) override;
     /// Writes what the user said into the selected field.
     void StartASRResults(bool ok, const std::string& message, const std::string& text);
 
@@ -62,6 +62,10 @@ protected:
         SpeakTip = 40
     };
 
+    /// The first page contains the text fields and buttons for signing in. The others explain a problem: the
+    /// user has requested too many codes, or something is wrong with the account.
+    enum class Page { SignIn, TooManyCodes, Anomaly };
+
     // The next two functions return a part of the window. They throw an EmptyReferenceError if the template
     // doesn't have it.
 
@@ -85,9 +89,7 @@ protected:
 
     virtual void OnSelectedField(bool /*selected*/) {}
     virtual void OnCodeSent() {}
-    /// Shows the page with the title `text`: the text fields and buttons for signing in or, for some titles,
-    /// an explanation of a problem.
-    virtual void ShowPage(const std::string& text);
+    virtual void ShowPage(Page page);
     virtual void ShowListening(bool listening);
     /// Handles the error codes that OnSMSError() doesn't know.
     virtual void OnOtherError(int32_t /*code*/) {}
@@ -99,7 +101,12 @@ protected:
     LoginTips tips;
 
 private:
+    /// `deleteButton`: name of the button that clears the field.
     void SetUpField(engine::ui::InputField& field, const std::string& deleteButton);
+    /// Updates the countdown, the buttons, the tips and the selected field.
+    void Refresh();
+    /// Called when the text of a field has changed. `hasGrown`: whether the text is longer than before.
+    void OnTextChanged(bool hasGrown);
     void SelectField(engine::ui::InputField& field);
     void DeselectField();
     void SignIn();
@@ -108,15 +115,21 @@ private:
     void OnLoginEvent(EventType type, const engine::Payload& payload);
     void OnSMSError(int32_t code, const std::string& message);
     void ShowCodeSent();
+    /// Updates the countdown until the user can request another code.
     void UpdateCountdown(double now);
+    /// Hides the tip "code sent" when its time is over.
+    void UpdateSentTip(double now);
+    /// While the window waits for the response to a sign-in, the user can't press the buttons for signing in.
     void SetWaiting(bool waiting);
     void UpdateNumberTip(const std::string& number);
 
     /// The phone number for which the last code was requested. It's a secret.
     std::string phoneNumber;
-    bool verifyNumberSended = false;
+    /// Whether a code has been sent at least once.
+    bool m_hasSentCode = false;
     /// Time at which the user can request another code, in seconds of game time; 0 if that is possible now.
     double m_countdownEnd = 0;
+    /// The seconds that the button for another code shows; 0 if it shows its normal text.
     int m_countdownShown = 0;
     /// Time at which the tip "code sent" disappears, in seconds of game time; 0 if it isn't shown.
     double m_sentTipEnd = 0;
@@ -125,6 +138,8 @@ private:
     /// The callback for voice input runs only while this object exists. So setting this to null cancels voice
     /// input.
     std::shared_ptr<char> m_voiceInput;
+    /// Whether the text of a field is changing because of voice input, not because the user types.
+    bool m_isWritingSpeech = false;
 };
 
 /// The login window for phones and desktops, which have a keyboard.

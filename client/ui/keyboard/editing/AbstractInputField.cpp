@@ -22,7 +22,10 @@ void AbstractInputField::SetCaret(engine::Ref<ICaret> caret) {
 
 void AbstractInputField::ProcessEvent(const engine::ui::KeyEvent& event) {
     if (!_interactive) return;
-    if (_inputEventProcessor->ProcessEvent(event, _caret->GetIndex(), _caret->GetSelectionIndex()))
+
+    const bool inputGoesOn =
+        _inputEventProcessor->ProcessEvent(event, _caret->GetIndex(), _caret->GetSelectionIndex());
+    if (inputGoesOn)
         UpdateText();
     else
         DeactivateInputField();
@@ -58,6 +61,7 @@ void AbstractInputField::MoveCaret(int index, bool withSelection) {
 }
 
 int AbstractInputField::LocalAnchor() const {
+    // The selection can begin or end outside the visible text. Only its visible part is drawn.
     return std::clamp(_caret->GetSelectionIndex() - _drawStart, 0, _editableText.DisplayedTextLength());
 }
 

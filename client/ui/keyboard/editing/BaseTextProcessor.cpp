@@ -18,18 +18,26 @@ namespace {
 /// Returns the index at which the visible character before `index` begins. That character can consist of
 /// several code points, such as an emoji or a letter with an accent.
 int CharacterBefore(const std::u32string& text, int index) {
+    // If ICU can't find the beginning, take a single code point.
+    const int previousCodePoint = index - 1;
+
     UErrorCode status = U_ZERO_ERROR;
     static icu::BreakIterator* characters =
         icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), status);
+    if (!characters) return previousCodePoint;
+
     // Examine at most this many code points. Visible characters rarely have more, even emoji.
     constexpr int Longest = 32;
-    const int from = std::max(index - Longest, 0);
-    const auto units =
-        icu::UnicodeString::fromUTF32(reinterpret_cast<const UChar32*>(text.data()) + from, index - from);
-    if (!characters) return index - 1;
-    characters->setText(units);
-    const int32_t begin = characters->preceding(units.length());
-    return begin < 0 ? index - 1 : from + units.countChar32(0, begin);
+    const int examinedFrom = std::max(index - Longest, 0);
+    const auto* codePoints = reinterpret_cast<const UChar32*>(text.data());
+    const auto examined = icu::UnicodeString::fromUTF32(codePoints + examinedFrom, index - examinedFrom);
+
+    characters->setText(examined);
+    const int32_t begin = characters->preceding(examined.length());
+    if (begin < 0) return previousCodePoint;
+
+    // `begin` counts UTF-16 units, the result counts code points.
+    return examinedFrom + examined.countChar32(0, begin);
 }
 
 }  // namespace
@@ -41,20 +49,20 @@ void BaseTextProcessor::SetTextValue(const std::string& value) {
 std::string BaseTextProcessor::TextValue() const { return engine::ToUtf8(_processedText); }
 
 void BaseTextProcessor::SelectAll() {
-    _caretNavigator->MoveCaretTo(0, false);
-    _caretNavigator->MoveCaretTo(Length(), true);
+    _caretNavigator->MoveCaretTo(0, /*withSelection=*/false);
+    _caretNavigator->MoveCaretTo(Length(), /*withSelection=*/true);
 }
 
 void BaseTextProcessor::Append(char32_t c, int index) {
     _processedText += c;
-    _caretNavigator->MoveCaretTo(index + 1, false);
+    _caretNavigator->MoveCaretTo(index + 1, /*withSelection=*/false);
 }
 
-void BaseTextProcessor::Replace(int from, int to, const std::u32string& with) {
+void BaseTextProcessor::Replace(int from, int to, const std::u32string& newText) {
     const int begin = std::clamp(std::min(from, to), 0, Length());
     const int end = std::clamp(std::max(from, to), 0, Length());
-    _processedText.replace(static_cast<size_t>(begin), static_cast<size_t>(end - begin), with);
-    _caretNavigator->MoveCaretTo(begin + static_cast<int>(with.size()), false);
+    _processedText.replace(static_cast<size_t>(begin), static_cast<size_t>(end - begin), newText);
+    _caretNavigator->MoveCaretTo(begin + static_cast<int>(newText.size()), /*withSelection=*/false);
 }
 
 bool BaseTextProcessor::HandleInputChar(char32_t c, int caretIndex, int selectionIndex) {
@@ -63,80 +71,109 @@ bool BaseTextProcessor::HandleInputChar(char32_t c, int caretIndex, int selectio
 }
 
 void BaseTextProcessor::ProcessShortcut(KeyCode key, int caretIndex, int selectionIndex) {
-    const auto begin = static_cast<size_t>(std::min(caretIndex, selectionIndex));
-    const auto count = static_cast<size_t>(std::abs(caretIndex - selectionIndex));
     if (key == KeyCode::A) {
         SelectAll();
-    } else if (key == KeyCode::V) {
-        std::u32string pasted = engine::ToCodePoints(engine::ReplaceAll(Clipboard::Get(), "\r\n", "\n"));
-        std::erase_if(pasted, [this](char32_t c) { return !Accepts(c); });
-        if (!pasted.empty()) Replace(caretIndex, selectionIndex, pasted);
-    } else if (count > 0) {
-        Clipboard::Set(engine::ToUtf8(_processedText.substr(begin, count)));
-        if (key == KeyCode::X) Replace(caretIndex, selectionIndex, {});
+        return;
     }
+    if (key == KeyCode::V) {
+        Paste(caretIndex, selectionIndex);
+        return;
+    }
+
+    // C copies, X cuts. Without a selection, both leave the clipboard as it is.
+    const bool hasSelection = caretIndex != selectionIndex;
+    if (!hasSelection) return;
+
+    const auto begin = static_cast<size_t>(std::min(caretIndex, selectionIndex));
+    const auto count = static_cast<size_t>(std::abs(caretIndex - selectionIndex));
+    Clipboard::Set(engine::ToUtf8(_processedText.substr(begin, count)));
+    if (key == KeyCode::X) Remove(caretIndex, selectionIndex);
 }
 
-bool BaseTextProcessor::CollapseSelection(int caretIndex, int selectionIndex, bool extends, bool toEnd) {
-    if (extends || caretIndex == selectionIndex) return false;
-    _caretNavigator->MoveCaretTo(
-        toEnd ? std::max(caretIndex, selectionIndex) : std::min(caretIndex, selectionIndex), false);
-    return true;
+void BaseTextProcessor::Paste(int caretIndex, int selectionIndex) {
+    const std::string copied = engine::ReplaceAll(Clipboard::Get(), "\r\n", "\n");
+    std::u32string pasted = engine::ToCodePoints(copied);
+    std::erase_if(pasted, [this](char32_t c) { return !Accepts(c); });
+    if (!pasted.empty()) Replace(caretIndex, selectionIndex, pasted);
+}
+
+void BaseTextProcessor::ProcessArrowKey(KeyCode key, bool extends, int caretIndex, int selectionIndex) {
+    // If text is selected, an arrow key without Shift only clears the selection, and moves the caret to the
+    // end that the arrow points to.
+    const bool clearsSelection = caretIndex != selectionIndex && !extends;
+    if (clearsSelection) {
+        const bool pointsForward = key == KeyCode::RightArrow || key == KeyCode::DownArrow;
+        const int end =
+            pointsForward ? std::max(caretIndex, selectionIndex) : std::min(caretIndex, selectionIndex);
+        _caretNavigator->MoveCaretTo(end, /*withSelection=*/false);
+        return;
+    }
+
+    if (key == KeyCode::UpArrow) _caretNavigator->MoveUp(/*goToFirstChar=*/false, extends);
+    if (key == KeyCode::DownArrow) _caretNavigator->MoveDown(/*goToLastChar=*/false, extends);
+    if (key == KeyCode::LeftArrow) _caretNavigator->MoveLeft(extends);
+    if (key == KeyCode::RightArrow) _caretNavigator->MoveRight(extends);
 }
 
 bool BaseTextProcessor::ProcessEvent(const engine::ui::KeyEvent& keyEvent, int caretIndex,
                                      int selectionIndex) {
     using namespace engine::ui;
-    const bool extends = keyEvent.modifiers & ShiftKey, selection = caretIndex != selectionIndex;
-    const bool shortcut = (keyEvent.modifiers & ShortcutKey) && !(keyEvent.modifiers & (AltKey | ShiftKey));
-    const auto collapse = [&](bool toEnd) {
-        return CollapseSelection(caretIndex, selectionIndex, extends, toEnd);
-    };
+    // The two results of this function.
+    constexpr bool GoesOn = true, EndsInput = false;
+
+    const bool hasSelection = caretIndex != selectionIndex;
+    const bool extends = keyEvent.modifiers & ShiftKey;
+    const bool isShortcut = (keyEvent.modifiers & ShortcutKey) && !(keyEvent.modifiers & (AltKey | ShiftKey));
+
     switch (keyEvent.code) {
-        case KeyCode::Backspace:
-            if (selection || caretIndex > 0)
-                Replace(selection ? selectionIndex : CharacterBefore(_processedText, caretIndex), caretIndex,
-                        {});
-            return true;
-        case KeyCode::Delete:
-            if (selection || caretIndex < Length())
-                Replace(caretIndex, selection ? selectionIndex : caretIndex + 1, {});
-            return true;
+        case KeyCode::Escape:
+            return EndsInput;
         case KeyCode::Return:
         case KeyCode::KeypadEnter:
-            return true;
-        case KeyCode::Escape:
-            return false;
+            // These keys do nothing. A line break is typed as a character without a key code.
+            return GoesOn;
+
+        case KeyCode::Backspace:
+            if (hasSelection)
+                Remove(selectionIndex, caretIndex);
+            else if (caretIndex > 0)
+                Remove(CharacterBefore(_processedText, caretIndex), caretIndex);
+            return GoesOn;
+        case KeyCode::Delete:
+            if (hasSelection)
+                Remove(selectionIndex, caretIndex);
+            else if (caretIndex < Length())
+                Remove(caretIndex, caretIndex + 1);
+            return GoesOn;
+
         case KeyCode::UpArrow:
-            if (!collapse(false)) _caretNavigator->MoveUp(false, extends);
-            return true;
         case KeyCode::DownArrow:
-            if (!collapse(true)) _caretNavigator->MoveDown(false, extends);
-            return true;
         case KeyCode::LeftArrow:
-            if (!collapse(false)) _caretNavigator->MoveLeft(extends);
-            return true;
         case KeyCode::RightArrow:
-            if (!collapse(true)) _caretNavigator->MoveRight(extends);
-            return true;
+            ProcessArrowKey(keyEvent.code, extends, caretIndex, selectionIndex);
+            return GoesOn;
         case KeyCode::Home:
             _caretNavigator->MoveCaretTo(0, extends);
-            return true;
+            return GoesOn;
         case KeyCode::End:
             _caretNavigator->MoveCaretTo(Length(), extends);
-            return true;
+            return GoesOn;
+
         case KeyCode::A:
         case KeyCode::C:
         case KeyCode::V:
         case KeyCode::X:
-            if (shortcut) ProcessShortcut(keyEvent.code, caretIndex, selectionIndex);
+            if (isShortcut) ProcessShortcut(keyEvent.code, caretIndex, selectionIndex);
             break;
         default:
             break;
     }
+
+    // All other keys type their character, if they have one.
+    if (keyEvent.character == 0) return GoesOn;
     // Depending on the device, a line break arrives as character 3, '\r' or '\n'. Store all of them as '\n'.
-    const char32_t c = keyEvent.character == 3 || keyEvent.character == U'\r' ? U'\n' : keyEvent.character;
-    return c == 0 || HandleInputChar(c, caretIndex, selectionIndex);
+    const bool isLineBreak = keyEvent.character == 3 || keyEvent.character == U'\r';
+    return HandleInputChar(isLineBreak ? U'\n' : keyEvent.character, caretIndex, selectionIndex);
 }
 
 }  // namespace Telvo::VR::IME

@@ -8,6 +8,20 @@
 
 namespace Telvo::VR::IME {
 
+namespace {
+
+/// Gives `target` the same position, rotation, scale and size as `source` below the same parent.
+void CopyPlacement(const engine::RectangleTransform& source, engine::RectangleTransform& target) {
+    target.SetLocalRotation(source.LocalRotation());
+    target.SetLocalScale(source.LocalScale());
+    target.SetPivot(source.Pivot());
+    target.SetAnchors(source.AnchorMin(), source.AnchorMax());
+    target.SetSizeDelta(source.SizeDelta());
+    target.SetAnchoredPosition3D(source.AnchoredPosition3D());
+}
+
+}  // namespace
+
 void DefaultCaret::OnCreated() {
     engine::SceneObject& object = Owner();
     engine::SceneObject* parent = object.Parent();
@@ -15,16 +29,12 @@ void DefaultCaret::OnCreated() {
     m_renderer = object.GetOrAddComponent<engine::ui::CanvasRenderer>();
     if (!parent) return;
     object.SetLayer(parent->Layer());
+
+    // Cover the label that shows the text, which is the first child.
     const engine::RectangleTransform* text = engine::RectangleTransform::Of(parent->Child(0));
-    if (text && &text->Owner() != &object) {
-        engine::RectangleTransform& place = *engine::RectangleTransform::Of(object);
-        place.SetLocalRotation(text->LocalRotation());
-        place.SetLocalScale(text->LocalScale());
-        place.SetPivot(text->Pivot());
-        place.SetAnchors(text->AnchorMin(), text->AnchorMax());
-        place.SetSizeDelta(text->SizeDelta());
-        place.SetAnchoredPosition3D(text->AnchoredPosition3D());
-    }
+    if (text && &text->Owner() != &object) CopyPlacement(*text, *engine::RectangleTransform::Of(object));
+
+    // Become the first child instead, because the caret is drawn behind the text.
     object.SetSiblingIndex(0);
 }
 
@@ -52,12 +62,15 @@ void DefaultCaret::DeactivateCaret() {
 }
 
 engine::Task<> DefaultCaret::Blink() {
+    // The caret is visible while a sine wave is negative: in the second half of a cycle of about 1.3 seconds.
+    constexpr float TicksPerSecond = 60, RadiansPerTick = 0.08f;
     const engine::Clock& clock = engine::Application::Get().clock;
-    // `step`: time in the blinking cycle, in sixtieths of a second. It stands still while text is selected,
-    // because a selection doesn't blink.
-    for (float step = 0;; step += HasSelection() ? 0 : clock.UnscaledFrameTime() * 60) {
-        Show(HasSelection() || std::sin(step * 0.08f) < 0);
+    float ticks = 0;
+    while (true) {
+        // A selection doesn't blink.
+        Show(HasSelection() || std::sin(ticks * RadiansPerTick) < 0);
         co_await engine::NextFrame();
+        if (!HasSelection()) ticks += clock.UnscaledFrameTime() * TicksPerSecond;
     }
 }
 
@@ -70,6 +83,8 @@ void DefaultCaret::Show(bool visible) {
 void DefaultCaret::Draw(const engine::Rectangle& place, engine::Colour colour,
                         engine::ui::VertexBuilder& shapes) {
     if (!Owner().ActiveInHierarchy()) return;
+
+    // While the caret is invisible, `shapes` stays empty, and so does the mesh.
     if (_isVisible) shapes.AddQuad(place, engine::ui::PackColour(colour));
     shapes.FillMesh(_mesh);
     m_renderer->SetMesh(_mesh);

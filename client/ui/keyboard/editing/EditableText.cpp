@@ -19,6 +19,7 @@ const TextLayout::Character* CharacterAt(const TextLayout& layout, int index) {
     return &layout.Characters()[static_cast<size_t>(std::clamp(index, 0, layout.CharacterCount()))];
 }
 
+/// Returns a line of the layout, or null if there are fewer lines. A negative number means the first line.
 const TextLayout::Line* LineAt(const TextLayout& layout, int line) {
     const int count = static_cast<int>(layout.Lines().size());
     return line < count ? &layout.Lines()[static_cast<size_t>(std::max(line, 0))] : nullptr;
@@ -36,13 +37,24 @@ int LineUnder(const TextLayout& layout, float y) {
     float previousBottom = 0;
     int number = 0;
     for (const TextLayout::Line& line : layout.Lines()) {
-        if (y > line.top) return y > (previousBottom + line.top) / 2 ? number - 1 : number;
-        previousBottom = line.top - line.height;
-        if (y > previousBottom) return number;
+        const bool isInGapAbove = y > line.top;
+        if (isInGapAbove) {
+            // Take the nearer one of the two lines beside the gap.
+            const float middleOfGap = (previousBottom + line.top) / 2;
+            return y > middleOfGap ? number - 1 : number;
+        }
+
+        const float bottom = line.top - line.height;
+        if (y > bottom) return number;
+
+        previousBottom = bottom;
         ++number;
     }
     return number;
 }
+
+/// Returns the signed distance of `value` from the nearest whole number.
+float DistanceFromWhole(float value) { return value - std::floor(value + 0.5f); }
 
 }  // namespace
 
@@ -90,12 +102,16 @@ Vector2 EditableText::CursorPositionAt(int relativeIndex) const {
 }
 
 Vector2 EditableText::CaretOffset() const {
+    // The point of the rectangle that the text is aligned to, such as the upper left corner.
     const engine::Rectangle rect = DisplayRect();
     const Vector2 pivot = engine::ui::AlignmentPivot(_textComponent->Alignment());
     const Vector2 size{rect.width, rect.height};
-    const Vector2 point = Vector2{rect.x, rect.y} + pivot * size;
-    const Vector2 distance = _textComponent->SnapToPixel(point) - point + pivot * size;
-    return {distance.x - std::floor(distance.x + 0.5f), distance.y - std::floor(distance.y + 0.5f)};
+    const Vector2 alignedPoint = Vector2{rect.x, rect.y} + pivot * size;
+
+    // The label draws its letters with an offset that moves this point to a whole pixel. The caret needs the
+    // same offset.
+    const Vector2 offset = _textComponent->SnapToPixel(alignedPoint) - alignedPoint + pivot * size;
+    return {DistanceFromWhole(offset.x), DistanceFromWhole(offset.y)};
 }
 
 int EditableText::GetLineByCharIndex(int caretIndex) const { return _rawTextGenerator.LineOf(caretIndex); }
@@ -103,34 +119,49 @@ int EditableText::GetLineByCharIndex(int caretIndex) const { return _rawTextGene
 int EditableText::RelativeIndexFromPosition(Vector2 position) const {
     const TextLayout& layout = DisplayedLayout();
     const Vector2 point = position * _textComponent->PixelsPerUnit();
+
     const int line = LineUnder(layout, point.y);
-    if (layout.Lines().empty() || line < 0) return 0;
+    const bool isAboveText = line < 0;
+    if (layout.Lines().empty() || isAboveText) return 0;
     const TextLayout::Line* found = LineAt(layout, line);
-    if (!found) return layout.CharacterCount();
+    const bool isBelowText = !found;
+    if (isBelowText) return layout.CharacterCount();
+
+    // Find the first character whose left edge is nearer to the point than its right edge.
     const int end = EndOf(layout, line);
     for (int i = found->start; i < end; ++i) {
         const TextLayout::Character& character = layout.Characters()[static_cast<size_t>(i)];
-        if (point.x - character.x < character.x + character.width - point.x) return i;
+        const float fromLeftEdge = point.x - character.x;
+        const float toRightEdge = character.x + character.width - point.x;
+        if (fromLeftEdge < toRightEdge) return i;
     }
     return end;
 }
 
 int EditableText::LineDownIndex(bool goToLastChar, int index) const {
-    const int line = GetLineByCharIndex(index);
-    if (line + 1 >= LineCount()) return goToLastChar ? _rawTextGenerator.CharacterCount() : index;
-    const int end = LineEndIndex(line + 1);
-    for (int i = LineStartIndex(line + 1); i < end; ++i) {
-        if (LeftEdgeOf(i) >= LeftEdgeOf(index)) return i;
+    const int nextLine = GetLineByCharIndex(index) + 1;
+    const bool hasNextLine = nextLine < LineCount();
+    if (!hasNextLine) return goToLastChar ? _rawTextGenerator.CharacterCount() : index;
+
+    // Find the first character that isn't further to the left.
+    const float leftEdge = LeftEdgeOf(index);
+    const int end = LineEndIndex(nextLine);
+    for (int i = LineStartIndex(nextLine); i < end; ++i) {
+        if (LeftEdgeOf(i) >= leftEdge) return i;
     }
     return end;
 }
 
 int EditableText::LineUpIndex(bool goToFirstChar, int index) const {
-    const int line = GetLineByCharIndex(index);
-    if (line <= 0) return goToFirstChar ? 0 : index;
-    const int start = LineStartIndex(line - 1);
-    for (int i = LineEndIndex(line - 1); i > start; --i) {
-        if (LeftEdgeOf(i) <= LeftEdgeOf(index)) return i;
+    const int previousLine = GetLineByCharIndex(index) - 1;
+    const bool hasPreviousLine = previousLine >= 0;
+    if (!hasPreviousLine) return goToFirstChar ? 0 : index;
+
+    // Find the last character that isn't further to the right.
+    const float leftEdge = LeftEdgeOf(index);
+    const int start = LineStartIndex(previousLine);
+    for (int i = LineEndIndex(previousLine); i > start; --i) {
+        if (LeftEdgeOf(i) <= leftEdge) return i;
     }
     return start;
 }

@@ -16,10 +16,19 @@ constexpr float Tolerance = 0.01f;
 
 }  // namespace
 
-// --- The visible part
+// --- The visible part. It consists of whole lines, from the top line to the bottom line, and contains the
+// characters from `_drawStart` up to `_drawEnd`. Heights are y coordinates, which decrease from line to line.
 
-void MultiLineInputFieldImpl::SetLastLine(int line, const std::u32string& text) {
-    m_lastLine = line;
+float MultiLineInputFieldImpl::BottomOf(int line) const {
+    return EditableText().LineTop(line) - EditableText().LineHeight(line);
+}
+
+float MultiLineInputFieldImpl::AvailableHeight() const {
+    return EditableText().DisplayRect().height + Tolerance;
+}
+
+void MultiLineInputFieldImpl::SetBottomLine(int line, const std::u32string& text) {
+    m_bottomLine = line;
     _drawEnd = EditableText().LineEndIndex(line);
     // The line's last character is part of the visible text, unless it's a line feed.
     if (_drawEnd < static_cast<int>(text.size()) && text[static_cast<size_t>(_drawEnd)] != U'\n') ++_drawEnd;
@@ -27,39 +36,63 @@ void MultiLineInputFieldImpl::SetLastLine(int line, const std::u32string& text) 
 
 bool MultiLineInputFieldImpl::IsCaretBelow(const std::u32string& text) const {
     const int caret = Caret().GetIndex();
-    if (caret != _drawEnd || caret <= _drawStart) return caret > _drawEnd;
-    // The caret is exactly at the end of the visible text. If the line was wrapped there, without a line
-    // feed, the caret belongs to the next line, which isn't visible.
-    return text[static_cast<size_t>(caret) - 1] != U'\n' &&
-           EditableText().LineStartIndex(EditableText().GetLineByCharIndex(caret)) == caret;
+    if (caret > _drawEnd) return true;
+
+    const bool isAtVisibleEnd = caret == _drawEnd && caret > _drawStart;
+    if (!isAtVisibleEnd) return false;
+
+    // If the line was wrapped at the caret, without a line feed, the caret belongs to the next line, which
+    // isn't visible.
+    const bool isAfterLineFeed = text[static_cast<size_t>(caret) - 1] == U'\n';
+    if (isAfterLineFeed) return false;
+    const int caretLine = EditableText().GetLineByCharIndex(caret);
+    return EditableText().LineStartIndex(caretLine) == caret;
+}
+
+int MultiLineInputFieldImpl::TopLineThatFits(int line, float bottom) const {
+    const float height = AvailableHeight();
+    while (line > 0 && EditableText().LineTop(line - 1) - bottom <= height) --line;
+    return line;
+}
+
+int MultiLineInputFieldImpl::BottomLineThatFits(int topLine) const {
+    const float top = EditableText().LineTop(topLine);
+    const float height = AvailableHeight();
+    int line = topLine;
+    while (line + 1 < EditableText().LineCount()) {
+        const bool isFull = top - BottomOf(line + 1) > height;
+        if (isFull) break;
+        ++line;
+    }
+    return line;
 }
 
 void MultiLineInputFieldImpl::ShowDownTo(int line, const std::u32string& text) {
-    SetLastLine(line, text);
-    const float height = EditableText().DisplayRect().height + Tolerance;
-    const float bottom = EditableText().LineTop(line) - EditableText().LineHeight(line);
-    while (line > 0 && EditableText().LineTop(line - 1) - bottom <= height) --line;
-    _drawStart = EditableText().LineStartIndex(line);
+    SetBottomLine(line, text);
+    _drawStart = EditableText().LineStartIndex(TopLineThatFits(line, BottomOf(line)));
 }
 
-void MultiLineInputFieldImpl::KeepFirstLine(const std::u32string& text) {
-    const int caret = Caret().GetIndex();
-    int first = EditableText().GetLineByCharIndex(std::min(caret, _drawStart)), last = first;
-    const float height = EditableText().DisplayRect().height + Tolerance, top = EditableText().LineTop(first);
-    float bottom = top - EditableText().LineHeight(first);
-    for (; last + 1 < EditableText().LineCount(); ++last) {
-        bottom = EditableText().LineTop(last + 1) - EditableText().LineHeight(last + 1);
-        if (top - bottom > height) break;
-    }
-    SetLastLine(last, text);
-    while (first > 0 && EditableText().LineTop(first - 1) - bottom <= height) --first;
-    _drawStart = EditableText().LineStartIndex(first);
+/// Determines the visible lines. Keeps the same top line as before, if possible.
+void MultiLineInputFieldImpl::KeepTopLine(const std::u32string& text) {
+    // If the caret is above the visible lines, begin with its line.
+    const int firstIndex = std::min(Caret().GetIndex(), _drawStart);
+    int topLine = EditableText().GetLineByCharIndex(firstIndex);
+
+    // Show as many of the following lines as fit.
+    const int bottomLine = BottomLineThatFits(topLine);
+    SetBottomLine(bottomLine, text);
+
+    // If the text ends there, there may be room for earlier lines.
+    const bool showsEndOfText = bottomLine + 1 >= EditableText().LineCount();
+    if (showsEndOfText) topLine = TopLineThatFits(topLine, BottomOf(bottomLine));
+    _drawStart = EditableText().LineStartIndex(topLine);
 }
 
 std::string MultiLineInputFieldImpl::ProcessText() {
     const std::u32string text = engine::ToCodePoints(TextValue());
     const int caretLine = EditableText().GetLineByCharIndex(Caret().GetIndex());
-    if (!IsCaretBelow(text)) KeepFirstLine(text);
+    // Scroll down only if the caret is below the visible part.
+    if (!IsCaretBelow(text)) KeepTopLine(text);
     // Check again: if the user has typed a line break in the last visible line, the caret is below it now.
     if (IsCaretBelow(text)) ShowDownTo(caretLine, text);
     return engine::ToUtf8(
@@ -70,37 +103,49 @@ std::string MultiLineInputFieldImpl::ProcessText() {
 // the layout of its visible part. Both layouts break the lines at the same characters.
 
 int MultiLineInputFieldImpl::LineOf(int localIndex) const {
-    return std::min(EditableText().GetLineByCharIndex(localIndex + _drawStart), m_lastLine);
+    return std::min(EditableText().GetLineByCharIndex(localIndex + _drawStart), m_bottomLine);
 }
 
 void MultiLineInputFieldImpl::DrawCaret(Vector2 offset, engine::Colour colour) {
-    const Vector2 place = EditableText().CursorPositionAt(LocalCaret());
+    constexpr float Width = 1;
+    const Vector2 top = EditableText().CursorPositionAt(LocalCaret());
     const float height = EditableText().LineHeight(LineOf(LocalCaret()));
     engine::ui::VertexBuilder shapes;
-    Caret().Draw({offset.x + place.x, offset.y + place.y - height, 1, height}, colour, shapes);
+    Caret().Draw({offset.x + top.x, offset.y + top.y - height, Width, height}, colour, shapes);
 }
 
+Rectangle MultiLineInputFieldImpl::SelectedPartOf(int line, int localStart, float right,
+                                                  Vector2 offset) const {
+    const Vector2 topLeft = EditableText().CursorPositionAt(localStart);
+    const float height = EditableText().LineHeight(line);
+    return {offset.x + topLeft.x, offset.y + topLeft.y - height, right - topLeft.x, height};
+}
+
+/// Returns a rectangle for each visible line that contains selected text.
 std::vector<Rectangle> MultiLineInputFieldImpl::CalculateSelectionRects(Vector2 offset) const {
-    const int caret = std::clamp(LocalCaret(), 0, EditableText().DisplayedTextLength()),
-              anchor = LocalAnchor();
+    // The visible part of the selection. Both ends count from the beginning of the visible text.
+    const int caret = std::clamp(LocalCaret(), 0, EditableText().DisplayedTextLength());
+    const int anchor = LocalAnchor();
     int start = std::min(caret, anchor);
-    const int end = std::max(caret, anchor), lastLine = LineOf(end);
+    const int end = std::max(caret, anchor);
+
+    // In all lines but the last one, the selection reaches to the right edge of the last character.
     std::vector<Rectangle> rects;
-    const auto add = [&](int line, float right) {
-        const Vector2 from = EditableText().CursorPositionAt(start);
-        const float height = EditableText().LineHeight(line);
-        rects.push_back({offset.x + from.x, offset.y + from.y - height, right - from.x, height});
-    };
+    const int lastLine = LineOf(end);
     for (int line = LineOf(start); line < lastLine; ++line) {
-        const int last = EditableText().LineEndIndex(line);
-        add(line, EditableText().CursorPositionAt(last - _drawStart).x + EditableText().CharWidth(last));
+        const int lastCharacter = EditableText().LineEndIndex(line);
+        const float right = EditableText().CursorPositionAt(lastCharacter - _drawStart).x +
+                            EditableText().CharWidth(lastCharacter);
+        rects.push_back(SelectedPartOf(line, start, right, offset));
         start = EditableText().LineStartIndex(line + 1) - _drawStart;
     }
-    add(lastLine, EditableText().CursorPositionAt(end).x);
+
+    rects.push_back(SelectedPartOf(lastLine, start, EditableText().CursorPositionAt(end).x, offset));
     return rects;
 }
 
 void MultiLineInputFieldImpl::DrawSelection(Vector2 offset, engine::Colour colour) {
+    // Use one builder for all rectangles, because each call replaces what the caret has drawn before.
     engine::ui::VertexBuilder shapes;
     for (const Rectangle& rect : CalculateSelectionRects(offset)) Caret().Draw(rect, colour, shapes);
 }
@@ -109,7 +154,7 @@ void MultiLineInputFieldImpl::DrawSelection(Vector2 offset, engine::Colour colou
 
 void MultiLineInputFieldImpl::OnPointerDown(engine::ui::PointerData& eventData) {
     if (const auto pointer = EditableText().MousePositionInTextRect(eventData))
-        MoveCaret(EditableText().RelativeIndexFromPosition(*pointer) + _drawStart, false);
+        MoveCaret(EditableText().RelativeIndexFromPosition(*pointer) + _drawStart, /*withSelection=*/false);
     eventData.used = true;
 }
 
@@ -117,15 +162,19 @@ void MultiLineInputFieldImpl::OnDrag(engine::ui::PointerData& eventData) {
     eventData.used = true;
     const auto pointer = EditableText().MousePositionInTextRect(eventData);
     if (!pointer) return;
+
     const Rectangle rect = EditableText().DisplayRect();
-    const int caret = Caret().GetIndex();
-    if (pointer->y < rect.y || pointer->y > rect.Top()) {
-        MoveCaret(pointer->y < rect.y ? EditableText().LineDownIndex(true, caret)
-                                      : EditableText().LineUpIndex(true, caret),
-                  true);
+    const bool isBelow = pointer->y < rect.y;
+    const bool isAbove = pointer->y > rect.Top();
+    if (isBelow || isAbove) {
+        // Extend the selection to the next line in that direction, and scroll there.
+        const int caret = Caret().GetIndex();
+        const int target = isBelow ? EditableText().LineDownIndex(/*goToLastChar=*/true, caret)
+                                   : EditableText().LineUpIndex(/*goToFirstChar=*/true, caret);
+        MoveCaret(target, /*withSelection=*/true);
         UpdateText();
     } else {
-        MoveCaret(EditableText().RelativeIndexFromPosition(*pointer) + _drawStart, true);
+        MoveCaret(EditableText().RelativeIndexFromPosition(*pointer) + _drawStart, /*withSelection=*/true);
         InputFieldController().MarkGeometryAsDirty();
     }
 }

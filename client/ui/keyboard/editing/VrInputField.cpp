@@ -19,13 +19,14 @@ void VrInputField::initialize() {
     _textComponent->SetWrap(multiLine);
     _editableText = std::make_unique<EditableText>(_textComponent);
 
-    SceneObject* object =
-        SceneObject::Create(Owner().Name() + " Caret", _textComponent->Owner().Parent(), true);
-    m_caret = object;
-    const engine::Ref<DefaultCaret> caret = object->AddComponent<DefaultCaret>();
+    SceneObject* caretObject =
+        SceneObject::Create(Owner().Name() + " Caret", _textComponent->Owner().Parent(), /*rectangle=*/true);
+    m_caretObject = caretObject;
+    const engine::Ref<DefaultCaret> caret = caretObject->AddComponent<DefaultCaret>();
     caret->SetInputFieldController(this);
 
     auto navigator = std::make_unique<CaretNavigator>(caret, *_editableText, *this);
+    // Only a field with several lines accepts line breaks.
     if (multiLine) {
         _impl = std::make_unique<MultiLineInputFieldImpl>(
             caret, std::make_unique<BaseTextProcessor>(std::move(navigator)), *this, *_editableText);
@@ -50,7 +51,7 @@ void VrInputField::SetTextValue(const std::string& value) {
 }
 
 void VrInputField::PopulateText(const std::string& text) {
-    m_size = _textComponent->Rectangle().Size();
+    m_laidOutSize = _textComponent->Rectangle().Size();
     _editableText->Populate(text);
     MarkGeometryAsDirty();
 }
@@ -67,6 +68,7 @@ bool VrInputField::IsInteractive() const { return _impl && _impl->IsInteractive(
 void VrInputField::ActivateInputField() {
     if (!ActiveAndEnabled() || !IsInteractable()) return;
     Logic().ActivateInputField();
+
     const engine::Ref<IKeyboard> keyboard = AbstractInputField::Keyboard;
     if (!keyboard) return;
     if (!keyboard->IsActive()) keyboard->SetActive(true);
@@ -79,17 +81,17 @@ void VrInputField::DeactivateInputField() {
 
 void VrInputField::OnEnabled() {
     Logic();
-    m_geometry = _textComponent->OnGeometryChanged.Subscribe({this, &VrInputField::MarkGeometryAsDirty});
+    m_labelChanges = _textComponent->OnGeometryChanged.Subscribe({this, &VrInputField::MarkGeometryAsDirty});
 }
 
 void VrInputField::OnDisabled() {
     DeactivateInputField();
-    m_geometry.End();
+    m_labelChanges.End();
     RebuildQueue::Unregister(*this);
 }
 
 void VrInputField::OnDestroyed() {
-    if (m_caret) m_caret->Destroy();
+    if (m_caretObject) m_caretObject->Destroy();
 }
 
 void VrInputField::OnSelect(engine::ui::EventData& data) {
@@ -98,6 +100,7 @@ void VrInputField::OnSelect(engine::ui::EventData& data) {
 }
 
 void VrInputField::OnStateChanged(SelectionState state, bool instant) {
+    // A press into the text of an active field only moves the caret. The field doesn't look pressed then.
     if (state == SelectionState::Pressed && IsInteractive()) state = SelectionState::Highlighted;
     if (state == SelectionState::Disabled) DeactivateInputField();
     Selectable::OnStateChanged(state, instant);
@@ -106,7 +109,8 @@ void VrInputField::OnStateChanged(SelectionState state, bool instant) {
 // --- Pointers
 
 bool VrInputField::Accepts(const engine::ui::PointerData& data) const {
-    return data.button == 0 && ActiveAndEnabled() && IsInteractable();
+    constexpr int PrimaryButton = 0;
+    return data.button == PrimaryButton && ActiveAndEnabled() && IsInteractable();
 }
 
 void VrInputField::OnPointerClick(engine::ui::PointerData&) { ActivateInputField(); }
@@ -129,10 +133,12 @@ void VrInputField::MarkGeometryAsDirty() {
 }
 
 void VrInputField::Rebuild(engine::ui::RebuildStage stage) {
+    // The caret needs the finished layout of the text.
     if (stage != engine::ui::RebuildStage::LatePreRender || !_impl) return;
+
     // If the layout has changed the size of the field since the last update, determine the visible part of
     // the text again.
-    if (m_size != _textComponent->Rectangle().Size()) UpdateText();
+    if (m_laidOutSize != _textComponent->Rectangle().Size()) UpdateText();
     _impl->DrawCaretOrSelection();
 }
 

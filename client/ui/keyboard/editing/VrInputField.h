@@ -61,9 +61,11 @@ protected:
     void OnStateChanged(engine::ui::SelectionState state, bool instant) override;
 
 private:
+    /// Creates the caret and the editing logic.
     void initialize();
     /// Returns the editing logic. Creates it on the first call.
     AbstractInputField& Logic();
+    /// Returns whether the field handles this press or drag.
     bool Accepts(const engine::ui::PointerData& data) const;
 
     /// Shows the visible part of the text.
@@ -74,11 +76,12 @@ private:
 
     std::unique_ptr<ITextComponentWrapper> _editableText;
     std::unique_ptr<AbstractInputField> _impl;
-    engine::Ref<engine::SceneObject> m_caret;
-    engine::Subscription m_geometry;
+    engine::Ref<engine::SceneObject> m_caretObject;
+    /// Redraws the caret whenever the label has changed.
+    engine::Subscription m_labelChanges;
     /// Size of `_textComponent` when the text was last laid out. If it changes, the text must be laid out
     /// again.
-    engine::Vector2 m_size;
+    engine::Vector2 m_laidOutSize;
 };
 BOOST_DESCRIBE_ENUM(VrInputField::LineType, SingleLine, MultiLine)
 

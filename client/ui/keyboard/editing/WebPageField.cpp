@@ -8,8 +8,10 @@ namespace Telvo::VR::IME {
 using engine::ui::KeyCode;
 
 void WebPageField::SetTextValue(const std::string& value) {
-    m_page->ProcessKey({KeyCode::A, 0, engine::ui::ShortcutKey});
+    // Select and delete the old text.
+    m_page->ProcessKey({.code = KeyCode::A, .modifiers = engine::ui::ShortcutKey});
     m_page->ProcessKey({KeyCode::Delete});
+
     for (const char32_t character : engine::ToCodePoints(value))
         m_page->ProcessKey({KeyCode::None, character});
 }
@@ -17,7 +19,8 @@ void WebPageField::SetTextValue(const std::string& value) {
 void WebPageField::ProcessEvent(const engine::ui::KeyEvent& event) {
     // The keyboard types a line break as the character '\n'. Send the Return key to the page instead, because
     // it can also submit a form.
-    m_page->ProcessKey(event.character == U'\n' ? engine::ui::KeyEvent{KeyCode::Return} : event);
+    const bool isLineBreak = event.character == U'\n';
+    m_page->ProcessKey(isLineBreak ? engine::ui::KeyEvent{KeyCode::Return} : event);
 }
 
 void WebPageField::ActivateInputField() {
@@ -38,8 +41,10 @@ void WebPageField::OnPointerDown(engine::ui::PointerData&) {
 }
 
 void WebPageField::OnFrame() {
-    if (!m_pressed || !IsInteractive()) return;
-    m_pressed = false;
+    const bool hasNewFocus = m_awaitsFocus && IsInteractive();
+    if (!hasNewFocus) return;
+
+    m_awaitsFocus = false;
     ActivateInputField();
 }
 

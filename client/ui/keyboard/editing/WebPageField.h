@@ -22,7 +22,7 @@ public:
     void SetText(const std::string& value) override { SetTextValue(value); }
     void ProcessEvent(const engine::ui::KeyEvent& event) override;
     void ActivateInputField() override;
-    void DeactivateInputField() override { m_pressed = false; }
+    void DeactivateInputField() override { m_awaitsFocus = false; }
     /// Does nothing: submitting the page's form could buy something.
     void FinishInput() override {}
     void UpdateText() override {}
@@ -30,7 +30,7 @@ public:
 
     void OnCreated() override { m_page = GetComponent<engine::WebPage>(); }
     void OnPointerDown(engine::ui::PointerData&) override;
-    void OnPointerClick(engine::ui::PointerData&) override { m_pressed = true; }
+    void OnPointerClick(engine::ui::PointerData&) override { m_awaitsFocus = true; }
     void OnFrame() override;
 
     BOOST_DESCRIBE_CLASS(WebPageField, (engine::Component), (), (), ())
@@ -38,7 +38,7 @@ public:
 private:
     engine::Ref<engine::WebPage> m_page;
     /// True from a press on the page until the page reports that one of its text fields has the focus.
-    bool m_pressed = false;
+    bool m_awaitsFocus = false;
 };
 
 }  // namespace Telvo::VR::IME

@@ -5,14 +5,21 @@ namespace Telvo::VR::IME {
 std::shared_ptr<const CandidateInfo> CandidateSource::GetNextCandidate(
     const std::function<std::shared_ptr<const CandidateInfo>()>& RequestMorePage) {
     if (_pages.empty()) return CandidateInfo::NONE;
-    const size_t stride = _pages.front()->PageSize;
-    const size_t page = stride ? _globalIndex / stride : 0;
-    const size_t place = stride ? _globalIndex % stride : _globalIndex;
-    if (page >= _pages.size()) return _pages.back()->HasNextPage ? RequestMorePage() : CandidateInfo::NONE;
+
+    // All pages have as many candidates as the first, except the last one. If the first page is empty, its
+    // size is 0.
+    const size_t pageSize = _pages.front()->PageSize;
+    const size_t page = pageSize ? _globalIndex / pageSize : 0;
+    const size_t indexInPage = pageSize ? _globalIndex % pageSize : _globalIndex;
+
+    // The pages added so far are used up. The input method may have more.
+    const bool needsNewPage = page >= _pages.size();
+    if (needsNewPage) return _pages.back()->HasNextPage ? RequestMorePage() : CandidateInfo::NONE;
+
     const Page::CandidateList& candidates = _pages[page]->Candidates;
-    if (place >= candidates.size()) return CandidateInfo::NONE;
+    if (indexInPage >= candidates.size()) return CandidateInfo::NONE;
     ++_globalIndex;
-    return candidates[place];
+    return candidates[indexInPage];
 }
 
 bool CandidateSource::AddPage(std::shared_ptr<const Page> page) {

@@ -6,6 +6,7 @@ namespace Telvo::VR::IME {
 
 namespace {
 
+/// Returns a page that offers the same word `count` times.
 Page::Builder Repeat(int32_t count, const std::string& word, const std::string& pinyin) {
     Page::CandidateList candidates;
     for (int32_t i = 0; i < count; ++i) {
@@ -28,13 +29,16 @@ std::shared_ptr<const Page> DummyIMProvider::Convert(const std::string& input) {
 std::shared_ptr<const Page> DummyIMProvider::HandleSelection(const std::string& compositionString,
                                                              int32_t pageNumber,
                                                              int32_t selectedIndexInPage) {
-    constexpr int32_t Followers = 20;
     if (!compositionString.empty()) return Convert(compositionString);
-    return Repeat(Followers, engine::Format("({0}, {1})", pageNumber, selectedIndexInPage), "").Build();
+
+    // Offer words that may come next. They tell which word was chosen.
+    constexpr int32_t Count = 20;
+    const std::string word = engine::Format("({0}, {1})", pageNumber, selectedIndexInPage);
+    return Repeat(Count, word, /*pinyin=*/"").Build();
 }
 
 std::shared_ptr<const Page> DummyIMProvider::PageDown() {
-    return Repeat(PAGE_SIZE, "dummy", "").HasPrevPage(true).Build();
+    return Repeat(PAGE_SIZE, "dummy", /*pinyin=*/"").HasPrevPage(true).Build();
 }
 
 }  // namespace Telvo::VR::IME

@@ -10,7 +10,7 @@ InputMethod::~InputMethod() = default;
 
 void InputMethod::OnCreated() {
     if (_instance)
-        Refuse();
+        DisableAsDuplicate();
     else
         Impl = std::make_unique<InputMethodImpl>(*this);
 }
@@ -19,12 +19,12 @@ void InputMethod::InitSuccess() {
     // Another InputMethod may have been created at the same time, and its pinyin engine may have started
     // first.
     if (_instance)
-        Refuse();
+        DisableAsDuplicate();
     else
         _instance = this;
 }
 
-void InputMethod::Refuse() {
+void InputMethod::DisableAsDuplicate() {
     engine::LogError(
         "More than one InputMethod instance was found in your scene. Ensure that there is only one "
         "InputMethod.");

@@ -57,7 +57,8 @@ public:
     BOOST_DESCRIBE_CLASS(InputMethod, (engine::Component), (), (), ())
 
 private:
-    void Refuse();
+    /// Disables this component, because another InputMethod is in use.
+    void DisableAsDuplicate();
     /// Returns the logic of the InputMethod whose pinyin engine has started. If there is none, logs an error
     /// and returns null.
     static InputMethodImpl* ActiveLogic();

@@ -45,7 +45,8 @@ std::shared_ptr<const CandidateInfo> InputMethodImpl::GetCandidate() {
 }
 
 std::shared_ptr<const CandidateInfo> InputMethodImpl::OnRunOut() {
-    return _candidateSource->AddPage(_imProvider->PageDown()) ? GetCandidate() : CandidateInfo::NONE;
+    const bool hasNewPage = _candidateSource->AddPage(_imProvider->PageDown());
+    return hasNewPage ? GetCandidate() : CandidateInfo::NONE;
 }
 
 std::string InputMethodImpl::GetPinyinSep(int32_t page, int32_t index) const {

@@ -1,7 +1,5 @@
 #include "client/ui/keyboard/input/PinyinIMProvider.h"
 
-#include <algorithm>
-
 #include "client/framework/PathUtils.h"
 #include "client/ui/keyboard/input/Library.h"
 #include "engine/base/Log.h"
@@ -32,6 +30,22 @@ int32_t ReadNumber(const JsonData& result, std::string_view key) {
     return value->IsNumber() ? static_cast<int32_t>(std::clamp(value->AsDouble(), 0.0, 1e6)) : 0;
 }
 
+/// Stores a file of the shipped dictionary as `copy`. If the shipped file couldn't be read, the copy of an
+/// earlier start stays; without such a copy, throws an exception.
+void UpdateCopy(const std::string& copy, const std::string& name, const engine::HttpAnswer& shipped) {
+    const bool exists = engine::files::Exists(copy);
+    if (shipped.Succeeded()) {
+        // Write the file only if it has changed. That way, an existing copy can be used even if the disk is
+        // full.
+        const bool isUpToDate = exists && engine::files::Read(copy) == shipped.body;
+        if (!isUpToDate) engine::files::Write(copy, shipped.body);
+    } else if (exists) {
+        engine::LogWarning("[PinyinIMProvider] {0} can't be read, the copy of an earlier start stays", name);
+    } else {
+        throw std::runtime_error(name + " can't be read: " + shipped.error);
+    }
+}
+
 }  // namespace
 
 // --- Start and end
@@ -53,30 +67,22 @@ engine::Task<> PinyinIMProvider::Start(std::string folder) {
         engine::LogException("[PinyinIMProvider]", error);
     }
     engine::LogInfo("[PinyinIMProvider] InitPinyinIme toPath:{0} success:{1}", folder, success);
-    if (!success) engine::LogError("[PinyinIMProvider] InitPinyinIme Failed path: {0}", folder);
-    (success ? _onSuccess : _onFail)();
+    if (success) {
+        _onSuccess();
+    } else {
+        engine::LogError("[PinyinIMProvider] InitPinyinIme Failed path: {0}", folder);
+        _onFail();
+    }
 }
 
 engine::Task<> PinyinIMProvider::CopyDictionary(std::string folder) {
     engine::files::CreateFolder(folder);
     for (const std::string name : DictionaryFiles) {
-        const auto request =
-            engine::HttpRequest::Send({.url = APPFramework::Utility::PathUtils::GetStreamingFilePath(
-                                           std::string(DICT_FOLDER_NAME) + "/" + name)});
+        const std::string shippedFile = std::string(DICT_FOLDER_NAME) + "/" + name;
+        const auto request = engine::HttpRequest::Send(
+            {.url = APPFramework::Utility::PathUtils::GetStreamingFilePath(shippedFile)});
         co_await request;
-        const std::string copy = folder + "/" + name;
-        const std::string& file = request->Answer().body;
-        const bool exists = engine::files::Exists(copy);
-        if (request->Answer().Succeeded()) {
-            // Write the file only if it has changed. That way, an existing copy can be used even if the disk
-            // is full.
-            if (!exists || engine::files::Read(copy) != file) engine::files::Write(copy, file);
-        } else if (exists) {
-            engine::LogWarning("[PinyinIMProvider] {0} can't be read, the copy of an earlier start stays",
-                               name);
-        } else {
-            throw std::runtime_error(name + " can't be read: " + request->Answer().error);
-        }
+        UpdateCopy(folder + "/" + name, name, request->Answer());
     }
 }
 
@@ -93,35 +99,42 @@ std::shared_ptr<const Page> PinyinIMProvider::Convert(const std::string& input) 
         return Page::EMPTY;
     }
     _currentInput = input;
-    ForgetResult();
+
     Library::cmd_click_clear();
-    Library::cmd_change_mode("py26");
+    constexpr const char* PinyinOnFullKeyboard = "py26";
+    Library::cmd_change_mode(PinyinOnFullKeyboard);
     // Pass all letters, not only the new ones: cmd_click_clear() has removed the earlier letters.
     Library::cmd_click_codes(input.c_str());
+    // Ask for all matching words. Otherwise, the result contains only the first ones.
     Library::cmd_click_more();
-    const Summary summary = ReadResult();
-    Page::CandidateList candidates = ReadCandidates(summary.count, summary.pinyin, Length(codes));
+
+    ReadResult();
+    // A chosen word replaces all letters of the result.
+    Page::CandidateList candidates =
+        ReadCandidates(s_result.FirstPageSize(), s_result.pinyin, Length(s_result.letters));
     const auto size = static_cast<int32_t>(candidates.size());
     return Page::Builder()
         .PageSize(size)
-        .HasNextPage(summary.hasNextPage && size == PAGE_SIZE)
+        .HasNextPage(s_result.HasSecondPage())
         .Input(_currentInput)
         .Candidates(std::move(candidates))
         .Build();
 }
 
 std::shared_ptr<const Page> PinyinIMProvider::PageDown() {
-    ++current_page;
-    const auto all = static_cast<int32_t>(cands.Count()), start = current_page * PAGE_SIZE;
-    const int32_t count = std::min(all - start, PAGE_SIZE);
-    engine::LogInfo("[PinyinIMProvider] PageDown page:{0} count:{1}", current_page, count);
+    ++s_page;
+    const auto wordCount = static_cast<int32_t>(s_result.words.Count());
+    const int32_t start = s_page * PAGE_SIZE;
+    const int32_t count = std::min(wordCount - start, PAGE_SIZE);
+    engine::LogInfo("[PinyinIMProvider] PageDown page:{0} count:{1}", s_page, count);
     if (count <= 0) return Page::EMPTY;
+
     return Page::Builder()
         .PageSize(count)
         .HasPrevPage(true)
-        .HasNextPage(start + PAGE_SIZE < all)
-        .PageNumber(current_page)
-        .Candidates(ReadCandidates(count, "", Length(codes)))
+        .HasNextPage(start + PAGE_SIZE < wordCount)
+        .PageNumber(s_page)
+        .Candidates(ReadCandidates(count, /*pinyin=*/"", Length(s_result.letters)))
         .Build();
 }
 
@@ -132,61 +145,60 @@ std::shared_ptr<const Page> PinyinIMProvider::HandleSelection(const std::string&
 }
 
 std::shared_ptr<const Page> PinyinIMProvider::Predict(int32_t pageNumber, int32_t selectedIndexInPage) {
-    const int64_t place = int64_t{pageNumber} * PAGE_SIZE + selectedIndexInPage;
-    if (place < 0 || place >= static_cast<int64_t>(cands.Count())) return Page::EMPTY;
-    const std::string chosen = cands.At(place).ToString();
-    ForgetResult();
-    Library::cmd_click_cand_by_str(chosen.c_str());
-    const Summary summary = ReadResult();
-    if (summary.count <= 0) return Page::EMPTY;
+    const int64_t index = int64_t{pageNumber} * PAGE_SIZE + selectedIndexInPage;
+    const bool exists = index >= 0 && index < static_cast<int64_t>(s_result.words.Count());
+    if (!exists) return Page::EMPTY;
+
+    const std::string chosenWord = s_result.words.At(index).ToString();
+    Library::cmd_click_cand_by_str(chosenWord.c_str());
+
+    ReadResult();
+    const int32_t count = s_result.FirstPageSize();
+    if (count <= 0) return Page::EMPTY;
+    // The words don't stand for typed letters, so they replace none.
     return Page::Builder()
-        .PageSize(summary.count)
-        .HasNextPage(summary.hasNextPage)
-        .Candidates(ReadCandidates(summary.count, "", 0))
+        .PageSize(count)
+        .HasNextPage(s_result.HasSecondPage())
+        .Candidates(ReadCandidates(count, /*pinyin=*/"", /*matchLength=*/0))
         .Build();
 }
 
 // --- The latest result
 
-void PinyinIMProvider::ForgetResult() {
-    codes.clear();
-    cands = nullptr;
-    current_page = 0;
-}
+PinyinIMProvider::Result PinyinIMProvider::s_result;
 
-PinyinIMProvider::Summary PinyinIMProvider::ReadResult() {
+void PinyinIMProvider::ReadResult() {
+    s_result = {};
+    s_page = 0;
+
     const char* text = Library::get_result();
-    Summary summary;
-    if (!text || !*text) return summary;
+    const bool isEmpty = !text || !*text;
+    if (isEmpty) return;
+
     try {
         const JsonData result = JsonData::Parse(text);
-        codes = ReadText(result, "codes");
-        summary.pinyin = ReadText(result, "pinyin");
-        summary.count = ReadNumber(result, "cand_count");
+        s_result.letters = ReadText(result, "codes");
+        s_result.pinyin = ReadText(result, "pinyin");
+        s_result.count = ReadNumber(result, "cand_count");
         const JsonData* list = result.GetValue("cands");
-        if (list && list->IsArray()) cands = *list;
+        if (list && list->IsArray()) s_result.words = *list;
     } catch (const engine::JsonError&) {
         // Don't log the text of the error, since it would contain what the user has typed.
         engine::LogError("[PinyinIMProvider] The engine's result isn't a JSON object");
     }
-    engine::LogInfo("[PinyinIMProvider] input:*** count:{0} result:***", summary.count);
-    if (summary.count > PAGE_SIZE) {
-        summary.hasNextPage = !cands.IsNone();
-        summary.count = PAGE_SIZE;
-    }
-    return summary;
+    engine::LogInfo("[PinyinIMProvider] input:*** count:{0} result:***", s_result.count);
 }
 
 Page::CandidateList PinyinIMProvider::ReadCandidates(int32_t count, const std::string& pinyin,
                                                      int32_t matchLength) {
-    const auto& words = cands.Elements();
+    const auto& words = s_result.words.Elements();
     Page::CandidateList candidates;
     for (int32_t i = 0; i < count; ++i) {
-        const size_t place = current_page * PAGE_SIZE + i;
+        const size_t index = s_page * PAGE_SIZE + i;
         CandidateInfo::Builder candidate;
-        candidate.Pinyin(pinyin).PageNumber(current_page).IndexInPage(i);
+        candidate.Pinyin(pinyin).PageNumber(s_page).IndexInPage(i);
         // The pinyin engine may count more words than it lists. Leave the text of the missing ones empty.
-        if (place < words.size()) candidate.Word(words[place].ToString()).MatchLength(matchLength);
+        if (index < words.size()) candidate.Word(words[index].ToString()).MatchLength(matchLength);
         candidates.push_back(candidate.Build());
     }
     return candidates;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "client/ui/keyboard/input/IInputMethodProvider.h"
 #include "engine/base/JsonData.h"
 
@@ -27,30 +29,36 @@ public:
 private:
     engine::Task<> Start(std::string folder);
     static engine::Task<> CopyDictionary(std::string folder);
+    /// Returns words that may follow the chosen one; Page::EMPTY if there are none.
     std::shared_ptr<const Page> Predict(int32_t pageNumber, int32_t selectedIndexInPage);
 
-    /// What is needed from the pinyin engine's result to create a page, apart from the words.
-    struct Summary {
+    /// A result of the pinyin engine.
+    struct Result {
+        /// Returns the number of words on the first page. PageDown() returns the others.
+        int32_t FirstPageSize() const { return std::min(count, PAGE_SIZE); }
+        bool HasSecondPage() const { return count > PAGE_SIZE && !words.IsNone(); }
+
+        /// The typed letters that the words stand for, and their pinyin.
+        std::string letters, pinyin;
+        /// The words, as a JSON array. `IsNone()` is true if there is no result.
+        engine::JsonData words;
+        /// Number of words according to the engine, which may list fewer.
         int32_t count = 0;
-        bool hasNextPage = false;
-        std::string pinyin;
     };
-    static void ForgetResult();
-    /// Reads the pinyin engine's result. Stores its letters and words in `codes` and `cands`, and returns the
-    /// rest.
-    static Summary ReadResult();
+    /// Replaces `s_result` by the pinyin engine's new result, and returns to the first page.
+    static void ReadResult();
+    /// Returns the first `count` words of the current page.
     static Page::CandidateList ReadCandidates(int32_t count, const std::string& pinyin, int32_t matchLength);
 
     std::function<void()> _onSuccess, _onFail;
     std::string _currentInput;
     engine::Ref<engine::Component> _monoContext;
 
-    // The next three members contain the latest result of the pinyin engine. They're static because the
-    // engine has only one session.
-    inline static std::string codes;
-    /// The words of the result, as a JSON array. `IsNone()` is true if there is no result.
-    inline static engine::JsonData cands;
-    inline static int32_t current_page = 0;
+    // The next two members are static because the pinyin engine has only one session.
+    /// The latest result.
+    static Result s_result;
+    /// Index of the page that was created last.
+    inline static int32_t s_page = 0;
 };
 
 }  // namespace Telvo::VR::IME

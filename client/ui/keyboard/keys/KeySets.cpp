@@ -20,12 +20,16 @@ void NumSwitch::Show(bool numbers) {
     const SupportedInputMethod method = CurrentMethod();
     SetShown(_qwertyKeyboard, !numbers);
     SetShown(_numKeys, numbers);
+
+    // Below the numbers are the symbols of the current language.
     if (method != SupportedInputMethod::NONE) {
         SetShown(_ChSymbols, numbers && method == SupportedInputMethod::PINYIN);
         SetShown(_EnSymbols, numbers && method == SupportedInputMethod::ENGLISH);
     }
-    const char* letters = method == SupportedInputMethod::ENGLISH ? ABC_LABLE : PY_LABLE;
-    if (_text) _text->SetText(numbers ? letters : NUM_LABEL);
+
+    // The label tells which keys the next click shows.
+    const char* lettersLabel = method == SupportedInputMethod::ENGLISH ? ABC_LABLE : PY_LABLE;
+    if (_text) _text->SetText(numbers ? lettersLabel : NUM_LABEL);
 }
 
 void SymbolSwitch::OnCreated() {
@@ -36,6 +40,7 @@ void SymbolSwitch::OnCreated() {
 
 void SymbolSwitch::OnEnabled() {
     SimpleKey::OnEnabled();
+    // Whenever the symbols appear, begin with the usual ones.
     SetShown(_defaultSymbols, true);
     SetShown(_extraSymbols, false);
     _toggle->SetIsOn(false);

@@ -22,6 +22,7 @@ public:
                          (_toggle, _numKeys, _qwertyKeyboard, _EnSymbols, _ChSymbols))
 
 private:
+    /// Shows the numbers and symbols if `numbers` is true, otherwise the letters.
     void Show(bool numbers);
 
     engine::Ref<engine::ui::Toggle> _toggle;
@@ -41,6 +42,7 @@ public:
                          (_toggle, _numKeys, _defaultSymbols, _extraSymbols))
 
 private:
+    /// Shows the rare symbols if `extra` is true, otherwise the usual ones.
     void Show(bool extra);
 
     engine::Ref<engine::ui::Toggle> _toggle;

@@ -13,15 +13,15 @@ class TextHoverEffect : public engine::Component,
                         public engine::ui::EnterHandler,
                         public engine::ui::ExitHandler {
 public:
-    void OnPointerEnter(engine::ui::PointerData&) override { Show(_highlightedColor); }
-    void OnPointerExit(engine::ui::PointerData&) override { Show(_normalColor); }
-    void OnDisabled() override { Show(_normalColor); }
+    void OnPointerEnter(engine::ui::PointerData&) override { ShowColour(_highlightedColor); }
+    void OnPointerExit(engine::ui::PointerData&) override { ShowColour(_normalColor); }
+    void OnDisabled() override { ShowColour(_normalColor); }
 
     BOOST_DESCRIBE_CLASS(TextHoverEffect, (engine::Component), (), (),
                          (_text, _highlightedColor, _normalColor))
 
 private:
-    void Show(engine::Colour colour) {
+    void ShowColour(engine::Colour colour) {
         if (_text) _text->SetColour(colour);
     }
 

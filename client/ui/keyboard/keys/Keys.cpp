@@ -14,11 +14,17 @@ void AlphaKey::OnCreated() {
 
 void AlphaKey::OnCapsLock(bool on) {
     if (!_text) return;
+
     // Use the root locale, so that the keys show the same letters on every device, whatever its language.
-    const icu::Locale& anywhere = icu::Locale::getRoot();
+    const icu::Locale& locale = icu::Locale::getRoot();
     icu::UnicodeString label = icu::UnicodeString::fromUTF8(_text->Text());
+    if (on)
+        label.toUpper(locale);
+    else
+        label.toLower(locale);
+
     std::string changed;
-    (on ? label.toUpper(anywhere) : label.toLower(anywhere)).toUTF8String(changed);
+    label.toUTF8String(changed);
     _text->SetText(changed);
 }
 

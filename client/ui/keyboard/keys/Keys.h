@@ -82,6 +82,7 @@ public:
 /// A key for a shortcut such as copy or paste. Sends a letter together with the modifier key for shortcuts.
 class EditKey : public SimpleKey {
 public:
+    /// Converts the template's letter to its key code, which has the same number.
     engine::ui::KeyCode GetKeyCode() const override { return engine::ui::KeyCode(SimpleKey::GetChar()); }
     char32_t GetChar() const override { return 0; }
     uint32_t GetModifiers() const override { return engine::ui::ShortcutKey; }

@@ -14,7 +14,7 @@ char32_t FirstCharacter(const std::string& text) {
 }  // namespace
 
 void SimpleKey::OnCreated() {
-    if (!_text) _text = Owner().GetComponentBelow<engine::ui::TextGraphic>(true);
+    if (!_text) _text = Owner().GetComponentBelow<engine::ui::TextGraphic>(/*withInactive=*/true);
 }
 
 char32_t SimpleKey::GetChar() const { return FirstCharacter(_char); }
@@ -39,9 +39,15 @@ void SimpleKey::ShowColour(engine::Colour colour) {
 }
 
 void SimpleKey::OnPointerClick(engine::ui::PointerData& data) {
+    constexpr int PrimaryButton = 0;
+    if (data.button != PrimaryButton || !Keyboard) return;
+
+    // The key's button or toggle can be switched off, such as that of the language key while the pinyin
+    // engine isn't running.
     const auto control = GetComponent<engine::ui::Selectable>();
-    if (data.button != 0 || !Keyboard || (control && !(control->Enabled() && control->IsInteractable())))
-        return;
+    const bool isSwitchedOff = control && !(control->Enabled() && control->IsInteractable());
+    if (isSwitchedOff) return;
+
     Click();
 }
 

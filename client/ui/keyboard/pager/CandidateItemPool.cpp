@@ -10,16 +10,19 @@ SceneObject* CandidateItemPool::GetPooledObject(SceneObject& parent) {
     // Remove destroyed cells from the pool. Free cells are root objects of a scene, so they're destroyed when
     // the scene is closed.
     std::erase_if(pool, [](const Cell& cell) { return !cell.object; });
-    const auto free = std::ranges::find(pool, false, &Cell::inUse);
-    if (free == pool.end()) {
-        SceneObject* made = engine::Instantiate(*pooledItem, &parent);
-        pool.push_back({made, true});
-        made->SetActive(true);
-        return made;
+
+    const auto freeCell = std::ranges::find(pool, false, &Cell::inUse);
+    const bool areAllInUse = freeCell == pool.end();
+    if (areAllInUse) {
+        SceneObject* newCell = engine::Instantiate(*pooledItem, &parent);
+        pool.push_back({.object = newCell, .inUse = true});
+        newCell->SetActive(true);
+        return newCell;
     }
-    free->inUse = true;
-    SceneObject* cell = free->object.Get();
-    cell->SetParent(&parent, false);
+
+    freeCell->inUse = true;
+    SceneObject* cell = freeCell->object.Get();
+    cell->SetParent(&parent, /*keepWorld=*/false);
     cell->Transform().SetLocalPosition({});
     cell->Transform().SetLocalRotation({});
     cell->Transform().SetLocalScale(engine::Vector3::One());
@@ -29,8 +32,9 @@ SceneObject* CandidateItemPool::GetPooledObject(SceneObject& parent) {
 
 void CandidateItemPool::RecycleObject(SceneObject& cell) {
     cell.SetActive(false);
-    cell.SetParent(nullptr, false);
-    const auto found = std::ranges::find(pool, &cell, [](const Cell& own) { return own.object.Get(); });
+    cell.SetParent(nullptr, /*keepWorld=*/false);
+
+    const auto found = std::ranges::find(pool, &cell, [](const Cell& pooled) { return pooled.object.Get(); });
     if (found != pool.end()) found->inUse = false;
 }
 

@@ -12,33 +12,37 @@ using engine::RectangleTransform;
 using engine::SceneObject;
 
 void CandidatePager::Prepare() {
-    if (m_CandidateItemPool) return;
-    m_CandidateItemPool.emplace(m_CandidateItemPrefab.Get());
-    m_InitialRectWidth = m_ContentRect->Size().x;
+    if (m_cells) return;
+    m_cells.emplace(m_CandidateItemPrefab.Get());
+
+    m_pageWidth = m_ContentRect->Size().x;
     m_contentStart = m_ContentRect->AnchoredPosition().x;
     m_FoldedHeight = RectangleTransform::Of(Owner())->Size().y;
     engine::ui::GridLayout& grid = *m_ContentRect->GetComponent<engine::ui::GridLayout>();
     grid.constraintCount = m_RowCount;
     m_ExpandedHeight = m_FoldedHeight + grid.cellSize.y * static_cast<float>(m_RowCount - 1);
+
+    // A strip with a single line is always expanded.
     if (m_RowCount == 1) {
         m_ExpandButton->Owner().SetActive(false);
         m_FoldButton->Owner().SetActive(false);
         m_IsExpanded = true;
     }
+
     m_PageDownButton->onClick += {this, &CandidatePager::HandlePageDown};
     m_PageUpButton->onClick += {this, &CandidatePager::HandlePageUp};
-    m_ExpandButton->onClick += {this, [this] { ExpandPanel(true); }};
-    m_FoldButton->onClick += {this, [this] { FoldPanel(true); }};
+    m_ExpandButton->onClick += {this, [this] { ExpandPanel(/*animate=*/true); }};
+    m_FoldButton->onClick += {this, [this] { FoldPanel(/*animate=*/true); }};
 }
 
 void CandidatePager::OnDestroyed() {
-    if (!m_CandidateItemPool) return;
+    if (!m_cells) return;
     for (const auto& button : {m_PageUpButton, m_PageDownButton, m_ExpandButton, m_FoldButton}) {
         if (button) button->onClick.Clear();
     }
     // Destroy the free cells, too. They aren't children of this object, so they wouldn't be destroyed with
     // it.
-    m_CandidateItemPool->Clear();
+    m_cells->Clear();
 }
 
 void CandidatePager::Show() { Owner().SetActive(true); }
@@ -62,89 +66,120 @@ void CandidatePager::UpdateDisplayPinyin(const std::string& text) {
     if (m_PinyinGround) m_PinyinGround->SetActive(!text.empty());
 }
 
-// --- Words
+// --- Words. The pages stand side by side in `m_ContentRect`, which scrolls to the side by one page at a
+// time. While the user looks at a page, the next one exists already. If a word is too wide for the rest of
+// its line, it waits in `m_waitingWords`, and shorter words fill that line.
 
 void CandidatePager::PopulateFirstPage() {
-    UpdateDisplayPinyin(InputMethod::GetPinyinSep(0, 0));
-    m_CurrentDisplayPage = m_TotalPage = 0;
+    // The first word has the pinyin of all typed letters.
+    UpdateDisplayPinyin(InputMethod::GetPinyinSep(/*page=*/0, /*index=*/0));
+
+    // Remove the earlier words, and scroll back to the first page.
+    m_visiblePage = m_lastPage = 0;
     ClearContent();
-    m_PagerScrolledOffset = 0;
+    m_scrollOffset = 0;
     EndAnimations();
+
     m_ExpandButton->SetInteractable(true);
-    m_HasMoreCandidates = true;
+    m_hasMoreWords = true;
     PopulatePage();
     // Create the next page before the user turns to it.
-    if (m_HasMoreCandidates) PopulatePage();
+    if (m_hasMoreWords) PopulatePage();
     UpdatePageButtons();
 }
 
 void CandidatePager::ClearContent() {
     if (m_lines.empty()) return;
+
     for (const engine::Ref<SceneObject>& line : m_lines) {
         if (!line) continue;
-        while (line->ChildCount() > 0)
-            m_CandidateItemPool->RecycleObject(line->Child(line->ChildCount() - 1));
+        // Take the cells out of the line first, so that they aren't destroyed with it.
+        while (line->ChildCount() > 0) m_cells->RecycleObject(line->Child(line->ChildCount() - 1));
         line->Destroy();
     }
     m_lines.clear();
-    m_CandidateBindingQueue.clear();
+    m_waitingWords.clear();
+
     m_ExpandButton->SetInteractable(false);
-    m_HasMoreCandidates = m_HasPreviousPage = false;
-    if (m_RowCount > 1) FoldPanel(false);
+    m_hasMoreWords = m_HasPreviousPage = false;
+    if (m_RowCount > 1) FoldPanel(/*animate=*/false);
 }
 
 void CandidatePager::PopulatePage() {
     for (int32_t row = 0; row < m_RowCount; ++row) {
         SceneObject* line = engine::Instantiate(*m_LinePrefab, &m_ContentRect->Owner());
         line->SetActive(true);
-        if (!PopulateLine(*line)) {
+        const bool hasWords = PopulateLine(*line);
+        if (!hasWords) {
             line->Destroy();
             // The new page is empty, so the previous one is the last.
-            if (row == 0) m_TotalPage = std::max(m_TotalPage - 1, 0);
+            if (row == 0) m_lastPage = std::max(m_lastPage - 1, 0);
             break;
         }
         m_lines.push_back(line);
     }
-    if (m_HasMoreCandidates) ++m_TotalPage;
+    // Expect another page for the remaining words.
+    if (m_hasMoreWords) ++m_lastPage;
 }
 
 bool CandidatePager::PopulateLine(SceneObject& line) {
-    float remaining = m_LineWidth;
-    const auto place = [&](const CandidateItem& item) {
-        if (item.ItemWidth > remaining) return false;
-        BindCandidateObject(item, line);
-        remaining -= item.ItemWidth;
-        return true;
-    };
-    while (remaining > 0) {
-        // First place the words that didn't fit into an earlier line.
-        std::erase_if(m_CandidateBindingQueue,
-                      [&](const CandidateItem& item) { return remaining > 0 && place(item); });
-        if (remaining <= 0) break;
+    float remainingWidth = m_LineWidth;
+    while (remainingWidth > 0) {
+        // Words that didn't fit into an earlier line come first.
+        remainingWidth = PlaceWaitingWords(line, remainingWidth);
+        if (remainingWidth <= 0) break;
+
         const auto info = InputMethod::GetCandidate();
         if (info == CandidateInfo::NONE) {
-            m_HasMoreCandidates = !m_CandidateBindingQueue.empty();
+            // Only the words that wait for the next line are left.
+            m_hasMoreWords = !m_waitingWords.empty();
             break;
         }
+
         const CandidateItem item{info, CalculateItemWidth(info->Word)};
         if (item.ItemWidth <= 0) engine::LogError("candidate item width <= 0.");
-        if (place(item)) continue;
-        m_CandidateBindingQueue.push_back(item);
-        if (m_CandidateBindingQueue.size() == CANDIDATE_QUEUE_SIZE) break;
+
+        const bool isTooWide = item.ItemWidth > remainingWidth;
+        if (isTooWide) {
+            // Let the word wait for the next line, and look for shorter ones. If too many are waiting, leave
+            // the rest of this line empty.
+            m_waitingWords.push_back(item);
+            if (m_waitingWords.size() == MAX_WAITING_WORDS) break;
+        } else {
+            BindCandidateObject(item, line);
+            remainingWidth -= item.ItemWidth;
+        }
     }
     return line.ChildCount() > 0;
 }
 
+float CandidatePager::PlaceWaitingWords(SceneObject& line, float remainingWidth) {
+    for (auto item = m_waitingWords.begin(); item != m_waitingWords.end();) {
+        const bool fits = remainingWidth > 0 && item->ItemWidth <= remainingWidth;
+        if (fits) {
+            BindCandidateObject(*item, line);
+            remainingWidth -= item->ItemWidth;
+            item = m_waitingWords.erase(item);
+        } else {
+            ++item;
+        }
+    }
+    return remainingWidth;
+}
+
 float CandidatePager::CalculateItemWidth(const std::string& word) const {
     const auto length = static_cast<int32_t>(engine::ToCodePoints(word).size());
+    // A cell is as wide as 1, 2, 4, 8 or more of the smallest cells.
     int32_t units = 1;
     while (UNIT_WORD_LENGTH * units < length) units *= 2;
     return std::min(static_cast<float>(units) * m_ItemMinWidth, m_LineWidth);
 }
 
 void CandidatePager::BindCandidateObject(const CandidateItem& item, SceneObject& line) {
-    SceneObject& cell = *m_CandidateItemPool->GetPooledObject(line);
+    SceneObject& cell = *m_cells->GetPooledObject(line);
+    // Show only the word, without the cell's background.
     cell.GetComponent<engine::ui::Image>()->SetEnabled(false);
+    // The assignment also removes the handler for the word that the cell showed before.
     cell.GetComponent<engine::ui::Button>()->onClick =
         engine::Delegate<void()>(this, [this, info = item.Info] { m_onCandidateClick(info); });
     cell.SetName(item.Info->Word);
@@ -156,39 +191,50 @@ void CandidatePager::BindCandidateObject(const CandidateItem& item, SceneObject&
 
 void CandidatePager::HandlePageDown() {
     if (IsAnimating()) return;
-    if (m_HasMoreCandidates) PopulatePage();
-    ++m_CurrentDisplayPage;
-    m_scrolling = StartTask(Scroll(-m_InitialRectWidth));
+
+    // The next page exists already. Create the one after it.
+    if (m_hasMoreWords) PopulatePage();
+    ++m_visiblePage;
+    m_scrolling = StartTask(Scroll(-m_pageWidth));
+
     m_HasPreviousPage = true;
     if (m_IsExpanded) m_PageUpButton->Owner().SetActive(true);
-    if (!m_HasMoreCandidates && m_CurrentDisplayPage >= m_TotalPage)
-        m_PageDownButton->Owner().SetActive(false);
+    if (!HasNextPage()) m_PageDownButton->Owner().SetActive(false);
 }
 
 void CandidatePager::HandlePageUp() {
     if (IsAnimating()) return;
-    m_scrolling = StartTask(Scroll(m_InitialRectWidth));
+
+    m_scrolling = StartTask(Scroll(m_pageWidth));
     if (m_IsExpanded) m_PageDownButton->Owner().SetActive(true);
-    if (std::abs(m_PagerScrolledOffset) < 0.1f) m_HasPreviousPage = false;
+
+    // Scroll() has already set the offset to that of the new page. On the first page it's 0, except for
+    // rounding errors.
+    constexpr float Tolerance = 0.1f;
+    const bool isFirstPage = std::abs(m_scrollOffset) < Tolerance;
+    if (isFirstPage) m_HasPreviousPage = false;
     if (!m_HasPreviousPage) m_PageUpButton->Owner().SetActive(false);
-    --m_CurrentDisplayPage;
+    --m_visiblePage;
 }
 
 void CandidatePager::UpdatePageButtons() {
-    const bool next = m_HasMoreCandidates || m_CurrentDisplayPage < m_TotalPage;
-    m_PageDownButton->Owner().SetActive(next && m_IsExpanded);
+    m_PageDownButton->Owner().SetActive(HasNextPage() && m_IsExpanded);
     m_PageUpButton->Owner().SetActive(m_HasPreviousPage && m_IsExpanded);
 }
 
 engine::Task<> CandidatePager::Scroll(float offset) {
-    const float start = m_PagerScrolledOffset, speed = offset / PAGING_DURATION;
-    m_PagerScrolledOffset += offset;
-    for (float moved = speed * engine::FrameTime(); std::abs(moved) < std::abs(offset);
-         moved += speed * engine::FrameTime()) {
+    const float start = m_scrollOffset;
+    const float speed = offset / PAGING_DURATION;
+    // If the animation is stopped, EndAnimations() moves the content to this offset.
+    m_scrollOffset += offset;
+
+    float moved = speed * engine::FrameTime();
+    while (std::abs(moved) < std::abs(offset)) {
         PlaceContent(start + moved);
         co_await engine::NextFrame();
+        moved += speed * engine::FrameTime();
     }
-    PlaceContent(m_PagerScrolledOffset);
+    PlaceContent(m_scrollOffset);
 }
 
 void CandidatePager::PlaceContent(float offset) {
@@ -226,14 +272,14 @@ engine::Task<> CandidatePager::Resize(float from, float to) {
 }
 
 void CandidatePager::SetHeight(float height) {
-    RectangleTransform::Of(Owner())->SetSize({m_InitialRectWidth, height});
+    RectangleTransform::Of(Owner())->SetSize({m_pageWidth, height});
 }
 
 void CandidatePager::EndAnimations() {
-    if (!m_CandidateItemPool) return;
+    if (!m_cells) return;
     m_scrolling.Stop();
     m_resizing.Stop();
-    PlaceContent(m_PagerScrolledOffset);
+    PlaceContent(m_scrollOffset);
     SetHeight(Height());
 }
 

@@ -42,7 +42,7 @@ private:
     static constexpr int32_t UNIT_WORD_LENGTH = 3;
     // Duration of expanding and folding the strip, and of turning a page, in seconds.
     static constexpr float ANIMATION_DURATION = 0.2f, PAGING_DURATION = 0.7f;
-    static constexpr size_t CANDIDATE_QUEUE_SIZE = 5;
+    static constexpr size_t MAX_WAITING_WORDS = 5;
 
     struct CandidateItem {
         std::shared_ptr<const CandidateInfo> Info;
@@ -57,12 +57,16 @@ private:
     void PopulatePage();
     /// Fills `line` with words to choose from. Returns false if there are no more words.
     bool PopulateLine(engine::SceneObject& line);
+    /// Adds the waiting words that fit into the rest of the line. Returns the width that remains then.
+    float PlaceWaitingWords(engine::SceneObject& line, float remainingWidth);
     void ClearContent();
     float CalculateItemWidth(const std::string& word) const;
+    /// Adds a word to the line, as a button.
     void BindCandidateObject(const CandidateItem& item, engine::SceneObject& line);
 
     void HandlePageDown();
     void HandlePageUp();
+    bool HasNextPage() const { return m_hasMoreWords || m_visiblePage < m_lastPage; }
     void UpdatePageButtons();
     /// Moves the content sideways by `offset`, with an animation.
     engine::Task<> Scroll(float offset);
@@ -92,20 +96,20 @@ private:
     /// Number of lines on a page.
     int32_t m_RowCount = 3;
 
-    /// `m_InitialRectWidth`: width of a page. `m_contentStart`: x position of the content while the first
-    /// page is visible.
-    float m_InitialRectWidth = 0, m_contentStart = 0;
+    /// `m_pageWidth`: width of a page. `m_contentStart`: x position of the content while the first page is
+    /// visible.
+    float m_pageWidth = 0, m_contentStart = 0;
     float m_FoldedHeight = 0, m_ExpandedHeight = 0;
     /// How far the content is scrolled to the side: 0 on the first page, and negative on all others.
-    float m_PagerScrolledOffset = 0;
-    std::optional<CandidateItemPool> m_CandidateItemPool;
+    float m_scrollOffset = 0;
+    std::optional<CandidateItemPool> m_cells;
     std::vector<engine::Ref<engine::SceneObject>> m_lines;
     /// Words that didn't fit into the rest of their line and wait for the next one. The oldest comes first.
-    std::vector<CandidateItem> m_CandidateBindingQueue;
-    bool m_HasMoreCandidates = true, m_HasPreviousPage = false, m_IsExpanded = false;
-    /// `m_CurrentDisplayPage`: index of the visible page. `m_TotalPage`: index of the last page that is known
-    /// to exist.
-    int32_t m_CurrentDisplayPage = 0, m_TotalPage = 0;
+    std::vector<CandidateItem> m_waitingWords;
+    bool m_hasMoreWords = true, m_HasPreviousPage = false, m_IsExpanded = false;
+    /// `m_visiblePage`: index of the visible page. `m_lastPage`: index of the last page that is known to
+    /// exist.
+    int32_t m_visiblePage = 0, m_lastPage = 0;
     engine::TaskHandle m_scrolling, m_resizing;
     CandidateHandler m_onCandidateClick;
 };
