@@ -280,8 +280,10 @@ void FilmDecoder::EndTrack(FilmWork::TrackName name, const FilmWork::Packet& end
     // Without this, FFmpeg wouldn't accept the packets that follow if the film loops.
     avcodec_flush_buffers(track.codec.get());
 
-    // If the film ends before the target of the seek, show its last video frame.
-    if (m_lastBeforeTarget.data) {
+    // If the video ends before the target of the seek, show its last frame. When only the sound has ended,
+    // later frames may still come.
+    const bool endsBeforeTarget = name == FilmWork::Pictures && m_lastBeforeTarget.data;
+    if (endsBeforeTarget) {
         m_frames.push_back(std::move(m_lastBeforeTarget));
         m_lastBeforeTarget = {};
     }

@@ -133,7 +133,11 @@ void Assistant::SubscribeToMessages() {
 
     // When the user enters a space, a loading screen covers it until OnLoadingPanelEnd.
     const auto onCoreEvent = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
-        if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) m_isInSpace = false;
+        if (event->type != MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) return;
+        m_isInSpace = false;
+        // End a spoken question now. Behind the loading screen, the release of the talk button or key isn't
+        // noticed, and the microphone would stay on.
+        if (m_speechInput->IsListening()) OnTalkReleased();
     };
     bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent}, Immediately);
 }

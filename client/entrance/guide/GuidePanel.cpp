@@ -17,7 +17,7 @@ constexpr float PageWidth = 1680;
 void GuidePanel::OnCreated() {
     // The objects before the left button are the toggles of the pages.
     for (int i = 0; i < LeftButton; ++i)
-        m_toggles.emplace_back(Utils::Get(i, this)->GetComponent<engine::ui::Toggle>());
+        m_toggles[static_cast<size_t>(i)] = Utils::Get(i, this)->GetComponent<engine::ui::Toggle>();
     m_strip = engine::RectangleTransform::Of(*Utils::Get(Strip, this));
 }
 

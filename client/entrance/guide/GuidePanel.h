@@ -1,6 +1,6 @@
 #pragma once
 
-#include <vector>
+#include <array>
 
 #include "client/core/BaseXRBehaviour.h"
 #include "engine/ui/RectangleTransform.h"
@@ -29,7 +29,8 @@ private:
 
     void TurnPages(int pages);
 
-    std::vector<engine::Ref<engine::ui::Toggle>> m_toggles;
+    /// The toggles of the pages. Null if the template lacks them.
+    std::array<engine::Ref<engine::ui::Toggle>, LeftButton> m_toggles;
     /// `m_page`: the page to which the user has turned. `m_shownPage`: the page that is shown. OnFrame()
     /// shows the new page.
     int m_page = 0, m_shownPage = 0;

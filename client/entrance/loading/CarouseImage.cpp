@@ -255,6 +255,13 @@ void CarouseImage::StopMoving() {
     m_secondsSinceMove = 0;
 }
 
+void CarouseImage::OnCreated() {
+    if (engine::RectangleTransform::Of(Owner())) return;
+    engine::LogError("CarouseImage needs a RectangleTransform, but \"{0}\" has a plain Transform",
+                     Owner().Name());
+    SetEnabled(false);
+}
+
 void CarouseImage::OnEnabled() {
     if (m_isSettingUp) m_setupTask = StartTask(SetImages());
 }

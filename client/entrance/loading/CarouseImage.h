@@ -50,6 +50,7 @@ public:
     void OnBeginDrag(engine::ui::PointerData& data) override;
     void OnDrag(engine::ui::PointerData& data) override;
     void OnEndDrag(engine::ui::PointerData& data) override;
+    void OnCreated() override;
     void OnEnabled() override;
     void OnFrame() override;
     void OnDisabled() override;
