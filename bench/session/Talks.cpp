@@ -32,7 +32,7 @@ public:
         messages->Init();
         bench::AddSocial(*boot);
         ChooseRole();
-        Enter(1, 2);
+        EnterSpace(1, 2);
         Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
         library.AnswerAll(0);
         proto::ChannelBaseInfo channel;

@@ -11,6 +11,7 @@
 
 using namespace engine;
 
+/// The shipped content, with the components of the theatre's spectators.
 class CrowdTest : public ContentTest {
 protected:
     CrowdTest() {
@@ -31,22 +32,28 @@ TEST_F(CrowdTest, SpectatorsSitUprightOnTheirChairs) {
         // Place the person as SeatsPool does for a seat at the origin.
         person->Transform().SetPositionAndRotation({0, 1, 0}, Quaternion::Euler({-20, 180, 0}));
         app.RunFrame(0.02);
+
         EXPECT_TRUE(person->GetComponent<ECS_GPUAnimator>()->Play("sit_down_2"));
         EXPECT_TRUE(person->GetComponent<ECS_GPUAnimator>()->Play("clap"));
+
+        // The feet are on the floor, the head is about 1.4 metres above it, and the knees point to the stage.
         const auto body = person->GetComponentBelow<MeshRenderer>();
         ASSERT_TRUE(body);
         const Bounds bounds = body->WorldBounds();
-        EXPECT_NEAR(bounds.centre.y - bounds.extents.y, 0, 0.02f) << "feet on the floor";
+        EXPECT_NEAR(bounds.centre.y - bounds.extents.y, 0, 0.02f);
         EXPECT_NEAR(bounds.centre.y + bounds.extents.y, 1.4f, 0.25f);
-        EXPECT_LT(bounds.centre.z, 0) << "knees to the stage";
+        EXPECT_LT(bounds.centre.z, 0);
+
+        // From far away, a mesh with about 400 vertices is drawn. Nearer, there is only one mesh, because
+        // drawing leaves out hidden parts by itself.
         const auto& levels = body->GetComponent<ECS_GPUSkinMesh>()->Lods;
-        EXPECT_EQ(levels.at(1), levels.at(0)) << "drawing leaves out by itself what nobody sees";
+        EXPECT_EQ(levels.at(1), levels.at(0));
         EXPECT_NEAR(static_cast<double>(levels.at(2)->VertexCount()), 400, 40);
         person->Destroy();
     }
 }
 
-TEST_F(CrowdTest, SheetsHaveAllThatTheCrowdsAskFor) {
+TEST_F(CrowdTest, SpriteSheetsOfCrowdHaveSizeThatTheirAtlasesDescribe) {
     for (int group = 1; group <= 6; ++group) {
         const auto texts = Resources::List<TextFile>(Format("atlas{0}", group));
         const auto sheets = Resources::List<Texture>(Format("atlas{0}", group));
@@ -55,12 +62,16 @@ TEST_F(CrowdTest, SheetsHaveAllThatTheCrowdsAskFor) {
         for (size_t i = 0; i < texts.size(); ++i) {
             const Atlas atlas = Atlas::CreateAtlas(Resources::Load<TextFile>(texts[i])->Text());
             ASSERT_EQ(atlas.animations.size(), 5u);
+            // All cells of the sheet have the same size, and a border of one pixel.
             const int cells = atlas.animations.back().end + 1, rows = (cells + atlas.nCol - 1) / atlas.nCol;
             const auto sheet = Resources::Load<Texture>(sheets[i]);
             EXPECT_EQ(sheet->Width(), atlas.nCol * (atlas.rect[2] - atlas.rect[0] + 2));
             EXPECT_EQ(sheet->Height(), rows * (atlas.rect[3] - atlas.rect[1] + 2));
         }
     }
+}
+
+TEST_F(CrowdTest, CompressedSheetsDrawAllTheirCells) {
     CodeBook::CodeBook& book = CodeBook::CodeBook::instance();
     for (const char* name : {"6A", "6B", "7A", "7B", "8A", "8B"}) {
         const std::string sheet = Format("compress/result{0}_compress", name);
@@ -72,6 +83,8 @@ TEST_F(CrowdTest, SheetsHaveAllThatTheCrowdsAskFor) {
         };
         EXPECT_EQ(std::ranges::count_if(*index, isDrawn), 40 * 64) << sheet;
     }
+
+    // Sheets for the coloured seats.
     for (const char* sheet : {"colorSeatSpriteSheet", "colorSeatSpriteSheet2"})
         EXPECT_TRUE(Resources::Load<Texture>(sheet)) << sheet;
 }

@@ -56,6 +56,7 @@ protected:
                      control->mirrortype[0] == 0);
         }
     }
+    /// Sets one bone as the editor's slider does at `share`, from 0 to 1.
     void Move(const ControlItem& control, float share, const std::string& name, bool mirrored) {
         Transform& bone = *bones.at(name);
         const auto change = [&](Vector3 value, Vector3 rest, Vector3 least, Vector3 most) {
@@ -74,6 +75,7 @@ protected:
 
     // --- Appearance
 
+    /// Returns the positions of the face's vertices with this expression, in its present shape.
     std::vector<Vector3> Show(const Expression& expression) const {
         const Mesh& mesh = *face->Mesh();
         std::vector<Vector3> places(mesh.Vertices().begin(), mesh.Vertices().end());
@@ -102,6 +104,7 @@ protected:
         }
         throw std::runtime_error("the face has no " + std::string(material));
     }
+    /// Returns the name of the first bone that moves this vertex.
     std::string HolderOf(uint32_t vertex) const {
         return face->bones[face->Mesh()->BoneInfluences()[vertex].bones[0]]->Owner().Name();
     }
@@ -141,7 +144,8 @@ private:
     std::map<std::string, Vector3> m_rest;
 };
 
-TEST_P(FacesTest, WhateverTheShapeLidsCloseAndTeethStayBehindTheLips) {
+TEST_P(FacesTest, LidsCloseAndTeethStayBehindLipsInEachShapeOfFace) {
+    // Teeth and eyeballs have the same material, so tell them apart by their bones.
     std::vector<uint32_t> skin = Triangles("Face_Mat"), eyes = Triangles("Eyes"), teeth;
     const std::vector<uint32_t> lips = Triangles("Lips");
     skin.insert(skin.end(), lips.begin(), lips.end());
@@ -155,15 +159,18 @@ TEST_P(FacesTest, WhateverTheShapeLidsCloseAndTeethStayBehindTheLips) {
     const Expression shut{{"eyeBlinkLeft", 1.0f}, {"eyeBlinkRight", 1.0f}},
         smiling{{"mouthSmileLeft", 1.0f}, {"mouthSmileRight", 1.0f}},
         speaking{{"jawOpen", 0.6f}, {"mouthSmileLeft", 0.5f}, {"mouthSmileRight", 0.5f}};
+    // Every second shape is an extreme one.
     for (uint32_t seed = 0; seed < 24; ++seed) {
         SCOPED_TRACE(seed);
         Shape(seed, seed % 2 == 1);
         EXPECT_EQ(CountSeen(Show(shut), skin, eyes), 0);
+
         // Closed lips touch only at their vertices, so allow a few tiny gaps between them.
         constexpr int Slivers = 3;
         EXPECT_LE(CountSeen(Show({}), skin, teeth), Slivers);
         EXPECT_LE(CountSeen(Show(smiling), skin, teeth), Slivers);
 
+        // While speaking, the teeth may be visible, but not further forward than the lips.
         const std::vector<Vector3> places = Show(speaking);
         int bared = 0;
         for (const uint32_t tooth : teeth) {
@@ -178,7 +185,8 @@ TEST_P(FacesTest, WhateverTheShapeLidsCloseAndTeethStayBehindTheLips) {
     }
 }
 
-TEST_P(FacesTest, AllPointsOfTheTablesAreBonesThatShapeIt) {
+TEST_P(FacesTest, FacePointsAndEditorControlsHaveTheirBones) {
+    // Each bone of a face point must exist, belong to one point only, and be in the table of face bones.
     const auto nodes = FromJson<std::vector<LOM::Ivra::NodeInfoData>>(
         JsonData::Parse(Text("config/Table/Public/NodeInfo2_0.json")));
     std::set<std::string> known;
@@ -191,7 +199,8 @@ TEST_P(FacesTest, AllPointsOfTheTablesAreBonesThatShapeIt) {
         }
     }
     // Animation clips control these bones, so the table of face bones must leave them out.
-    EXPECT_FALSE(known.contains("head") || known.contains("hips"));
+    EXPECT_FALSE(known.contains("head"));
+    EXPECT_FALSE(known.contains("hips"));
 
     // Each bone that the editor moves must be in the table of face bones, and must move a part of the head.
     const auto isMoved = [&](const std::string& bone) {

@@ -91,17 +91,21 @@ private:
 
 using HairTest = ContentTest;
 
-TEST_F(HairTest, NeitherSkinNorTheSkyShowsThroughItInSpecks) {
+TEST_F(HairTest, HairHasNoSmallHolesThatShowSkinOrSky) {
+    constexpr int HairPart = 30;
     int found = 0;
     const JsonData models = JsonData::Parse(files::Read(BUILD_FOLDER "/content/assets/ModelInfo.json"));
     for (const JsonData& model : models.Elements()) {
-        if (model.At("equipPart").AsInt() != 30) continue;
+        if (model.At("equipPart").AsInt() != HairPart) continue;
         ++found;
         const std::string id = model.At("id").AsText();
         SceneObject& body =
             Load(id.starts_with("m_") ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb");
         SceneObject& hair = Load(model.At("addressablePath").AsText());
         const Vector3 middle = body.Find("HeadAnchor")->Transform().Position();
+
+        // Look at the head from 12 directions, each level and from above. `specks` and `holes` are averages
+        // of these 24 views, or of the 14 that aren't from the front.
         float specks = 0, holes = 0;
         for (int turn = 0; turn < 360; turn += 30) {
             for (const float up : {0.0f, 25.0f}) {

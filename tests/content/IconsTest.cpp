@@ -6,7 +6,7 @@ namespace {
 
 using namespace engine;
 
-TEST_F(ContentTest, BothAtlasesHaveTheIconsThatTheClientAsksFor) {
+TEST_F(ContentTest, IconsInAtlasesHaveOpaqueMiddleAndTransparentCorner) {
     ui::Start(app);
     const std::pair<const char*, std::vector<std::string>> atlases[] = {
         {"Assets/Arts/Sprites/IconSpriteAtlas.spriteatlas", {"icon_discountCoupon_Big1", "user_icon"}},
@@ -19,6 +19,7 @@ TEST_F(ContentTest, BothAtlasesHaveTheIconsThatTheClientAsksFor) {
         for (const std::string& name : names) {
             const Asset<ui::Sprite> sprite = load->Result()->Find(name);
             ASSERT_TRUE(sprite) << name;
+
             const Asset<Texture> picture = sprite->CopyPixels();
             EXPECT_EQ(picture->GetPixel(picture->Width() / 2, picture->Height() / 2).a, 1) << name;
             EXPECT_EQ(picture->GetPixel(0, 0).a, 0) << name;

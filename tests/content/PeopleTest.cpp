@@ -25,6 +25,7 @@ constexpr std::array Expressions{
     "mouthSmileRight",   "mouthStretchLeft",   "mouthStretchRight",   "mouthUpperUpLeft",
     "mouthUpperUpRight", "noseSneerLeft",      "noseSneerRight"};
 
+/// A person, once with the female and once with the male body.
 class PeopleTest : public ContentTest, public testing::WithParamInterface<const char*> {
 protected:
     PeopleTest() {
@@ -54,11 +55,12 @@ protected:
     SceneObject* person = nullptr;
 };
 
-TEST_P(PeopleTest, TheFaceHasAllExpressionsInOrderAndEachMovesIt) {
+TEST_P(PeopleTest, FaceHasEachExpressionInOrderAndEachMovesIt) {
     const Mesh& face = MeshOf("face_mesh");
     ASSERT_EQ(face.BlendShapeCount(), Expressions.size());
     for (size_t i = 0; i < Expressions.size(); ++i) {
         EXPECT_EQ(face.BlendShapeName(i), Expressions[i]);
+        // The vertex that moves most moves between 1.5 and 60 millimetres.
         float most = 0;
         for (const Mesh::ShapeMove& move : face.BlendShapeMoves(i)) most = std::max(most, move.move.Length());
         EXPECT_GT(most, 0.0015f) << Expressions[i];
@@ -66,9 +68,11 @@ TEST_P(PeopleTest, TheFaceHasAllExpressionsInOrderAndEachMovesIt) {
     }
 }
 
-TEST_P(PeopleTest, NoExpressionOpensAGapBetweenFaceAndHead) {
+TEST_P(PeopleTest, ExpressionsOpenNoGapBetweenFaceAndHead) {
     const Mesh& face = MeshOf("face_mesh");
     const std::span<const Vector3> places = face.Vertices(), head = MeshOf("head_mesh").Vertices();
+    // Find the vertices of the face that are also in the head. No expression may move them by half a
+    // millimetre.
     std::vector<bool> shared(places.size());
     for (size_t i = 0; i < places.size(); ++i) {
         shared[i] = std::any_of(head.begin(), head.end(),
@@ -83,7 +87,7 @@ TEST_P(PeopleTest, NoExpressionOpensAGapBetweenFaceAndHead) {
     }
 }
 
-TEST_P(PeopleTest, BonesComeInPairsThatMirrorEachOther) {
+TEST_P(PeopleTest, LeftAndRightBonesAreMirrorImages) {
     int pairs = 0;
     person->Walk(true, [&](SceneObject& object) {
         if (!object.Name().starts_with("left_") || object.GetComponent<Renderer>()) return;
@@ -93,13 +97,15 @@ TEST_P(PeopleTest, BonesComeInPairsThatMirrorEachOther) {
         ++pairs;
     });
     EXPECT_GE(pairs, 25);
+
+    // Both bones of a pair in the face hang on the same bone.
     for (const char* bone : {"whole_eye", "middle_brow", "cheek_bone", "whole_ear"}) {
         EXPECT_EQ(Bone(std::string("left_") + bone).Owner().Parent(),
                   Bone(std::string("right_") + bone).Owner().Parent());
     }
 }
 
-TEST_P(PeopleTest, ItsVerticesAreHeldByBones) {
+TEST_P(PeopleTest, BoneWeightsOfEachVertexAddUpToOne) {
     for (const char* slot : {"face_mesh", "head_mesh", "left_hand_mesh", "right_hand_mesh"}) {
         const Mesh& mesh = MeshOf(slot);
         ASSERT_EQ(mesh.BoneInfluences().size(), mesh.VertexCount()) << slot;
@@ -115,7 +121,8 @@ TEST_P(PeopleTest, ItsVerticesAreHeldByBones) {
     }
 }
 
-TEST_P(PeopleTest, TheClipsAreThereAndThoseThatGoOnLoop) {
+TEST_P(PeopleTest, AnimationsExistAndLoopWhereExpected) {
+    // Whether each animation loops, by name.
     std::map<std::string, bool> loops;
     for (const AnimatorState& state : person->GetComponent<Animator>()->states)
         loops[state.name] = state.clip->loops;
@@ -128,10 +135,12 @@ TEST_P(PeopleTest, TheClipsAreThereAndThoseThatGoOnLoop) {
 
 /// Moves the person at the speed that the clip is made for. While the ball of a foot is on the ground, it
 /// must stay where it is.
-TEST_P(PeopleTest, FeetDontSlide) {
+TEST_P(PeopleTest, FeetStayInPlaceWhileOnGround) {
     for (const auto& [state, speed] : {std::pair{"walk", 2.0f}, {"run", 5.0f}}) {
         person->GetComponent<Animator>()->Play(state);
         app.RunFrame(0);
+        // Below the height `down`, the ball of a foot is on the ground. Run two seconds in steps of 1/120
+        // second.
         const float down = 0.023f, step = 1 / 120.0f;
         std::map<std::string, Vector3> last;
         float slid = 0;
@@ -147,6 +156,7 @@ TEST_P(PeopleTest, FeetDontSlide) {
                 ++planted;
             }
         }
+        // On average, the feet may slide with 6% of the person's speed.
         EXPECT_GT(planted, 40) << state;
         EXPECT_LT(slid / (static_cast<float>(planted) * step), 0.06f * speed) << state << ", metres a second";
     }

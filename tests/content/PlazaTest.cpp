@@ -18,8 +18,9 @@ namespace {
 
 using namespace engine;
 
-TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
-    const auto clear = [](Vector3 from, Vector3 to, float radius = 0.3f) {
+TEST_F(PlazaTest, StartsAndPathsAreFreeOfObstacles) {
+    // Returns whether a person can walk straight from one position to the other.
+    const auto isFree = [](Vector3 from, Vector3 to, float radius = 0.3f) {
         const Vector3 way = to - from;
         RayHit hit;
         // Check the way at the height of the knees and of the chest.
@@ -28,15 +29,21 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
                                        way.Length(), Layer("Wall"));
         });
     };
+
+    // Players can stand where they arrive, and walk away from there.
     ASSERT_GE(places.At("starts").Count(), 8u);
     for (const JsonData& start : places.At("starts").Elements()) {
         const auto place = FromJson<Vector3>(start.At("position"));
         EXPECT_NEAR(GroundBelow(place), place.y, 0.02f);
-        EXPECT_TRUE(clear(place, place + Vector3{0.5f, 0, 0.5f}));
+        EXPECT_TRUE(isFree(place, place + Vector3{0.5f, 0, 0.5f}));
     }
+
+    // A path connects two of the `stops`. Follow the paths from the first stop, once for each stop, so that
+    // all stops are marked that can be reached. Check each path in the first round.
     std::vector<Vector3> stops;
     for (const JsonData& place : places.At("places").Elements()) stops.push_back(FromJson<Vector3>(place));
     std::vector<bool> reached(stops.size());
+    // Where residents leave each stop's paths to cut the corner.
     std::vector<std::vector<Vector3>> cuts(stops.size());
     reached[0] = true;
     for (size_t round = 0; round < stops.size(); ++round) {
@@ -44,7 +51,7 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
             const size_t a = path.At(size_t{0}).AsUnsigned(), b = path.At(size_t{1}).AsUnsigned();
             if (reached.at(a) || reached.at(b)) reached[a] = reached[b] = true;
             if (round > 0) continue;
-            EXPECT_TRUE(clear(stops[a], stops[b])) << a << " to " << b;
+            EXPECT_TRUE(isFree(stops[a], stops[b])) << a << " to " << b;
             // When residents (characters that the server controls) meet, they step aside by 0.8 metres. For a
             // narrow path, `path` says how far they can go to the left and to the right.
             const Vector3 way = (stops[b] - stops[a]).Normalised(), right{way.z, 0, -way.x};
@@ -56,7 +63,7 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
             for (int i = 0; i <= 48; ++i) {
                 const Vector3 position = Lerp(stops[a], stops[b], i / 48.0f);
                 for (const float room : rooms)
-                    EXPECT_TRUE(room == 0 || clear(position, position + right * room)) << a << " to " << b;
+                    EXPECT_TRUE(room == 0 || isFree(position, position + right * room)) << a << " to " << b;
             }
             for (int i = 0; i <= 8; ++i) {
                 const Vector3 position = Lerp(stops[a], stops[b], i / 8.0f);
@@ -64,18 +71,19 @@ TEST_F(PlazaTest, PeopleCanStandAtEveryStartAndWalkEveryPath) {
             }
         }
     }
-    EXPECT_THAT(reached, testing::Each(true)) << "some places can't be reached";
+    EXPECT_THAT(reached, testing::Each(true));
 
     // Residents who walk on to another path cut the corner, so there must be nothing in the way there.
     for (const std::vector<Vector3>& around : cuts) {
         for (const Vector3 from : around) {
-            for (const Vector3 to : around) EXPECT_TRUE(clear(from, to, 0.25f)) << from.x << ", " << from.z;
+            for (const Vector3 to : around) EXPECT_TRUE(isFree(from, to, 0.25f)) << from.x << ", " << from.z;
         }
     }
 }
 
-TEST_F(PlazaTest, FourWhoComeInTurnHearEachOther) {
+TEST_F(PlazaTest, FourPlayersWhoArriveInTurnAreWithinEarshot) {
     constexpr float Earshot = 5;
+    // Players get the starts in turn.
     const JsonData& starts = places.At("starts");
     const auto place = [&](size_t turn) {
         return FromJson<Vector3>(starts.At(turn % starts.Count()).At("position"));
@@ -86,7 +94,7 @@ TEST_F(PlazaTest, FourWhoComeInTurnHearEachOther) {
     }
 }
 
-TEST_F(PlazaTest, NobodyStandsInTheWay) {
+TEST_F(PlazaTest, StandingPeopleKeepPathsFree) {
     const SceneObject* locals = app.GetScenes().Find("Locals");
     std::vector<Vector3> people;
     for (size_t i = 0; i < locals->ChildCount(); ++i)
@@ -97,6 +105,8 @@ TEST_F(PlazaTest, NobodyStandsInTheWay) {
     const auto stop = [&](const JsonData& path, size_t end) {
         return FromJson<Vector3>(places.At("places").At(path.At(end).AsUnsigned()));
     };
+
+    // Each of them must be more than 0.7 metres away from each path.
     for (const Vector3 here : people) {
         for (const JsonData& path : places.At("paths").Elements()) {
             const Vector3 from = stop(path, 0), way = stop(path, 1) - from;
@@ -160,13 +170,13 @@ private:
     std::vector<Step> m_open;
 };
 
-TEST_F(PlazaTest, WhoeverWalksAndJumpsStaysInTheSquareAndOutOfThings) {
+TEST_F(PlazaTest, PlayersCannotLeaveSquareOrGetIntoThings) {
     // Shift the start by three centimetres, so that no step ends where a player just touches a wall.
     const Explorer explorer({0.03f, 0, -16.03f});
     EXPECT_GT(explorer.landings.size(), 10'000u);
     // Returns whether the player's shins are inside the collider. They aren't if the player stands on it, or
     // just touches an edge.
-    const auto inside = [](const Collider& thing, Vector3 shins) {
+    const auto isInside = [](const Collider& thing, Vector3 shins) {
         const Vector3 up{0, 1, 0};
         return std::ranges::all_of(std::initializer_list<float>{-0.02f, 0.02f}, [&](float aside) {
             const Vector3 position = shins + Vector3{aside, 0, aside};
@@ -178,18 +188,20 @@ TEST_F(PlazaTest, WhoeverWalksAndJumpsStaysInTheSquareAndOutOfThings) {
     for (const Vector3& position : explorer.landings) {
         const bool inSquare = std::fabs(position.x) < 25 && position.z > -27 && position.z < 34;
         const bool onLake = std::fabs(position.x) < 3 && position.z > -39.6f && position.z <= -27;
+        ASSERT_TRUE(inSquare || onLake) << position.x << ", " << position.y << ", " << position.z;
+
         const Vector3 shins = position + Vector3{0, 0.3f, 0};
         Collider* near[8];
         const size_t count = physics::OverlapBox(shins, {0.1f, 0.1f, 0.1f}, near, Layer("Wall"));
+        const auto* const end = near + count;
         const auto* thing =
-            std::find_if(near, near + count, [&](Collider* each) { return inside(*each, shins); });
-        ASSERT_TRUE((inSquare || onLake) && thing == near + count)
-            << position.x << ", " << position.y << ", " << position.z << " "
-            << (thing == near + count ? "" : (*thing)->Owner().Name());
+            std::find_if(near, near + count, [&](Collider* each) { return isInside(*each, shins); });
+        ASSERT_TRUE(thing == end) << position.x << ", " << position.y << ", " << position.z
+                                  << " is inside of " << (*thing)->Owner().Name();
     }
 }
 
-TEST_F(PlazaTest, WhatStopsPeopleStandsWithItsModel) {
+TEST_F(PlazaTest, EachObstacleHasVisibleModel) {
     size_t walls = 0, lamps = 0;
     for (const Collider* collider : app.GetScenes().FindAll<Collider>()) {
         SceneObject& thing = collider->Owner();
@@ -203,11 +215,12 @@ TEST_F(PlazaTest, WhatStopsPeopleStandsWithItsModel) {
     EXPECT_GE(lamps, 10u);
 }
 
-TEST_F(PlazaTest, WhatIsInViewStaysWithinItsBudget) {
+TEST_F(PlazaTest, FirstViewHasAtMost150000Triangles) {
     const auto planes = Camera::Main()->FrustumPlanes();
     size_t triangles = 0;
     for (const Renderer* renderer : app.GetScenes().FindAll<Renderer>()) {
         const Bounds bounds = renderer->WorldBounds();
+        // An object is in view unless its bounds are completely behind one side of the view.
         const bool seen = std::all_of(planes.begin(), planes.end(), [&](const Plane& plane) {
             const Vector3 n = plane.normal, half = bounds.extents;
             const float reach = std::fabs(n.x) * half.x + std::fabs(n.y) * half.y + std::fabs(n.z) * half.z;
@@ -249,8 +262,10 @@ protected:
     Ref<SceneObject> targets;
 };
 
-TEST_F(TargetsTest, OneLandsBesideThingsNeverInThem) {
+TEST_F(TargetsTest, TeleportAreaHasNoObstacles) {
     using namespace Telvo::APPFramework::InputSDK;
+    // Try the whole square in steps of 0.45 metres. Its part beyond z = 22 is 0.75 metres higher. `free`
+    // counts the places where users can land.
     int free = 0;
     std::array<Collider*, 1> met;
     for (float x = -30; x < 30; x += 0.45f) {
@@ -264,7 +279,9 @@ TEST_F(TargetsTest, OneLandsBesideThingsNeverInThem) {
                 << x << " " << z << " in " << met[0]->Owner().Name();
         }
     }
-    EXPECT_GT(free, 5000) << "more than half of the square";
+    EXPECT_GT(free, 5000);  // more than half of the square
+
+    // The places where players arrive belong to the area, and the sights have targets of their own.
     for (const JsonData& start : places.At("starts").Elements())
         EXPECT_TRUE(FallsOnto<TeleportArea>(FromJson<Vector3>(start.At("position")) + Vector3{0, 1.9f, 0}));
     for (const char* point : {"Fountain", "Stage", "Lake"})
@@ -272,13 +289,15 @@ TEST_F(TargetsTest, OneLandsBesideThingsNeverInThem) {
                                                   Vector3{0, 1.9f, 0}));
 }
 
-TEST_F(TargetsTest, EachAimAtOpenFloorIsTaken) {
+TEST_F(TargetsTest, ArcTakesEachTargetThatItEndsOn) {
     using namespace Telvo::APPFramework::InputSDK;
     auto& arc = *SceneObject::Create("Arc")->AddComponent<TeleportLaserPointer>();
     const JsonData mover = JsonData::Parse(
         files::Read(SOURCE_FOLDER "/content/assets/Assets/Arts/Prefabs/Teleport/MoveTeleport.prefab"));
     arc.traceLayerMask = static_cast<uint32_t>(
         mover.At("components").At(size_t{1}).At("fields").At("traceLayerMask").AsUnsigned());
+
+    // Aim from many places in all directions.
     int aims = 0, refused = 0;
     std::array<Collider*, 1> met;
     for (float x = -18.1f; x < 18; x += 2.3f) {
@@ -303,8 +322,9 @@ TEST_F(TargetsTest, EachAimAtOpenFloorIsTaken) {
     EXPECT_EQ(refused, 0);
 }
 
-TEST_F(TargetsTest, HouseWallsLeadBackToTheGround) {
+TEST_F(TargetsTest, AimAtHouseWallLeadsToGroundBeforeIt) {
     using namespace Telvo::APPFramework::InputSDK;
+    // `back`: how many of the walls lead to the area where users can land.
     int walls = 0, back = 0;
     for (const float side : {-1.0f, 1.0f}) {
         for (float z = -25; z < 21; z += 1) {
@@ -318,7 +338,8 @@ TEST_F(TargetsTest, HouseWallsLeadBackToTheGround) {
         }
     }
     EXPECT_GT(walls, 80);
-    EXPECT_GT(back, 50) << "pots and tables stand at some";
+    // Pots and tables stand at the other walls.
+    EXPECT_GT(back, 50);
 }
 
 }  // namespace

@@ -71,11 +71,13 @@ protected:
     Ref<PlayerThirdCamera> view;
 };
 
-TEST_F(SightTest, OneSeesOneselfWhereverOneStandsAndLooks) {
+TEST_F(SightTest, PlayerIsVisibleInAlmostEveryView) {
+    // `before`: how often each object was in front of the player, for the failure message.
     int views = 0, lost = 0;
     std::map<std::string, int> before;
     for (float x = -24.6f; x < 25; x += 1.9f) {
         for (float z = -38; z < 33; z += 1.9f) {
+            // Beyond z = 21.5, the ground is 0.75 metres higher. Skip places where players can't stand.
             const Vector3 position{x, GroundBelow({x, z > 21.5f ? 0.75f : 0, z}), z};
             std::array<Collider*, 1> met;
             if (position.y < -0.1f ||
@@ -88,6 +90,9 @@ TEST_F(SightTest, OneSeesOneselfWhereverOneStandsAndLooks) {
                 const Transform& camera = view->thirdCamera->Transform();
                 ASSERT_GT(Distance(camera.Position(), position), 3)
                     << x << " " << z << " " << view->rotationY;
+
+                // Check six points of the player. If more than three are hidden, the player is lost from
+                // view.
                 int hidden = 0;
                 for (const float height : {1.62f, 1.3f, 0.95f}) {
                     for (const float aside : {-0.16f, 0.16f}) {
@@ -106,36 +111,44 @@ TEST_F(SightTest, OneSeesOneselfWhereverOneStandsAndLooks) {
     EXPECT_LT(lost, views / 500) << testing::PrintToString(before);
 }
 
-TEST_F(SightTest, AStageKeepsItsFloorAndItsNameFadesWithTheCurtain) {
+TEST_F(SightTest, StageInCamerasWayFadesExceptItsFloor) {
     const SceneObject& stage = *app.GetScenes().Find("Stage");
-    const auto fades = [&](const char* part) {
+    const auto isFaded = [&](const char* part) {
         const auto drawn = stage.Find(part)->GetComponentBelow<Renderer>();
         return drawn->SharedMaterial()->Shader()->Name() == "Ostrel/TransparentUrp";
     };
-    const auto stand = [&](Vector3 position, float turn) {
+    // "Board" is the back wall of the stage, "Wood" its floor.
+    const auto expectFadedWall = [&](Vector3 position, float turn) {
         rig->Transform().SetPosition(position);
         view->rotationY = turn;
         app.RunFrame(0.02);
-        EXPECT_TRUE(fades("Board")) << turn;
-        EXPECT_FALSE(fades("Wood")) << turn;
+        EXPECT_TRUE(isFaded("Board")) << turn;
+        EXPECT_FALSE(isFaded("Wood")) << turn;
     };
-    stand({0, 0.45f, 15.8f}, 180);
-    stand({0, 0, 17.8f}, 0);
+    // The player is on the stage, then behind it.
+    expectFadedWall({0, 0.45f, 15.8f}, 180);
+    expectFadedWall({0, 0, 17.8f}, 0);
+
+    // The name on the wall fades, too.
     const auto name = stage.Find("Board/Title")->GetComponent<ui::CanvasGroup>();
-    EXPECT_TRUE(name && name->Alpha() == 0);
+    ASSERT_TRUE(name);
+    EXPECT_EQ(name->Alpha(), 0);
+
     // If the player is right in front of the stage, the stage isn't in the camera's way.
     rig->Transform().SetPosition({1.2f, 0, 14.35f});
     app.RunFrame(0.02);
-    EXPECT_FALSE(fades("Wood") || fades("Board"));
+    EXPECT_FALSE(isFaded("Wood"));
+    EXPECT_FALSE(isFaded("Board"));
 }
 
-TEST_F(SightTest, LanternsInTheMiddleOfTheViewFade) {
+TEST_F(SightTest, LanternRightBeforeCameraFades) {
     const Transform& camera = view->thirdCamera->Transform();
     int found = 0;
     for (const auto& [shape, renderer] : drawn) {
         if (!renderer->Owner().Name().ends_with("Lantern")) continue;
         ++found;
         const Vector3 middle = renderer->WorldBounds().centre;
+        // Move the player so that the lantern is 0.7 or 1.3 metres in front of the camera.
         for (const float ahead : {0.7f, 1.3f}) {
             for (view->rotationY = 15; view->rotationY < 360; view->rotationY += 90) {
                 app.RunFrame(0.02);

@@ -12,6 +12,7 @@ using namespace engine;
 using Telvo::Zuzi::QEL::Config::Define::Avatar::AvatarPartType;
 using Telvo::Zuzi::QEL::Config::Define::Avatar::ModelInfoSave;
 
+/// The shipped table of clothing models, `models`, by id. The ids of clothes for men begin with "m_".
 class WardrobeTest : public ContentTest {
 protected:
     WardrobeTest() {
@@ -23,7 +24,8 @@ protected:
     static std::vector<JsonData> Rows(const std::string& key) {
         return JsonData::Parse(files::Read(BUILD_FOLDER "/content/assets/" + key)).Elements();
     }
-    static std::map<std::string, Vector3> PlacesIn(SceneObject& figure) {
+    /// Returns the position of each object in this figure, by name.
+    static std::map<std::string, Vector3> PositionsIn(SceneObject& figure) {
         std::map<std::string, Vector3> places;
         figure.Walk(true,
                     [&](SceneObject& object) { places[object.Name()] = object.Transform().Position(); });
@@ -34,6 +36,7 @@ protected:
 };
 
 /// The triangles of an item of clothing in one pose.
+/// `places` and `normals` have one entry for each vertex.
 struct Cloth {
     std::vector<Vector3> places, normals;
     struct Triangle {
@@ -64,8 +67,9 @@ struct Cloth {
     }
 };
 
-Cloth Wear(SceneObject& model, const std::map<std::string, Matrix>& bones,
-           const std::set<std::string>& hidden) {
+/// Returns the shape that an item of clothing takes on these bones. Leaves out its `hidden` parts.
+Cloth PutOn(SceneObject& model, const std::map<std::string, Matrix>& bones,
+            const std::set<std::string>& hidden) {
     Cloth cloth;
     for (SkinnedMeshRenderer* renderer : model.GetComponentsBelow<SkinnedMeshRenderer>(true)) {
         if (hidden.contains("NewStandard_" + renderer->Owner().Name())) continue;
@@ -104,9 +108,11 @@ Cloth Wear(SceneObject& model, const std::map<std::string, Matrix>& bones,
 
 /// Puts each top and coat over everything that can be worn below it. What is covered while a person stands
 /// must stay covered when people move, whatever the body's shape.
-TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
+TEST_F(WardrobeTest, InnerClothesStayCoveredByOuterOnesInEachPose) {
     for (const bool male : {false, true}) {
         SceneObject* body = Instantiate(Load(male ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb"));
+        // Returns the bones at this point of an animation. `hips`: scale of the hips, which makes bodies
+        // slimmer or fuller.
         const auto pose = [&](const char* state, float progress, Vector3 hips) {
             body->GetComponent<Animator>()->Play(state, progress);
             app.RunFrame(0);
@@ -121,6 +127,7 @@ TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
             pose("idle", 0, Vector3::One()), pose("run", 0.3f, Vector3::One()),
             pose("run", 0.8f, {1.15f, 1.06f, 1}), pose("sit_down_2", 0, {0.92f, 0.94f, 1})};
 
+        // The part 104 is worn below the parts 102 and 103.
         std::vector<const ModelInfoSave*> inner, outer;
         for (const auto& [id, model] : models) {
             if (id.starts_with("m_") != male) continue;
@@ -128,19 +135,22 @@ TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
             if (model.equipPart == 102 || model.equipPart == 103) outer.push_back(&model);
         }
         EXPECT_GE(inner.size() * outer.size(), 40u);
+
         for (const ModelInfoSave* above : outer) {
+            // The outer item hides these parts of what is worn below it.
             std::set<std::string> hidden;
             for (const auto& part : above->partsList) {
                 if (!part.lowPriority) hidden.insert(part.name);
             }
             std::vector<Cloth> cover;
-            for (const auto& bones : poses) cover.push_back(Wear(Load(above->addressablePath), bones, {}));
+            for (const auto& bones : poses) cover.push_back(PutOn(Load(above->addressablePath), bones, {}));
             for (const ModelInfoSave* below : inner) {
                 std::vector<size_t> covered;
                 for (size_t i = 0; i < std::size(poses); ++i) {
-                    const Cloth cloth = Wear(Load(below->addressablePath), poses[i], hidden);
+                    const Cloth cloth = PutOn(Load(below->addressablePath), poses[i], hidden);
                     size_t outside = 0;
                     if (i == 0) {
+                        // The person stands: find the vertices that are covered.
                         // A raised thigh may lift the hem. So take only vertices that are at least two
                         // centimetres above the hem.
                         const Vector3 further{0, -0.02f, 0};
@@ -152,6 +162,8 @@ TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
                         }
                         EXPECT_GT(covered.size(), 10u) << below->id << " under " << above->id;
                     }
+                    // A covered vertex has come out if the outer item's front is behind it, and nothing is
+                    // before it.
                     for (const size_t vertex : covered) {
                         const Vector3 position = cloth.places[vertex], normal = cloth.normals[vertex];
                         outside += cover[i].Hit(position, normal * -1, 0.03f, true) > 0.005f &&
@@ -167,7 +179,7 @@ TEST_F(WardrobeTest, NothingComesThroughWhatIsWornAboveIt) {
 
 /// The fitting room draws both sides of clothes, so a lining that sticks out would be visible as a dark spot.
 /// Check the back, because other players see it most.
-TEST_F(WardrobeTest, NoLiningComesOutAtTheBack) {
+TEST_F(WardrobeTest, LiningsAreInvisibleFromBehind) {
     for (const bool male : {false, true}) {
         std::map<std::string, Matrix> bones;
         Load(male ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb")
@@ -176,7 +188,9 @@ TEST_F(WardrobeTest, NoLiningComesOutAtTheBack) {
         const float nape = bones.at("neck").TransformPoint({}).y - 0.03f;
         for (const auto& [id, model] : models) {
             if (id.starts_with("m_") != male || (model.equipPart != 102 && model.equipPart != 103)) continue;
-            const Cloth cloth = Wear(Load(model.addressablePath), bones, {});
+            const Cloth cloth = PutOn(Load(model.addressablePath), bones, {});
+            // Look at the upper back from behind, in steps of 4 mm. Count the points where the back of a
+            // triangle, the lining, is nearer than any front.
             int outside = 0;
             for (float y = nape; y > nape - 0.15f; y -= 0.004f) {
                 for (float x = -0.06f; x < 0.06f; x += 0.004f) {
@@ -190,9 +204,10 @@ TEST_F(WardrobeTest, NoLiningComesOutAtTheBack) {
     }
 }
 
-TEST_F(WardrobeTest, BodiesHaveAllThatIsNeverTakenOff) {
+TEST_F(WardrobeTest, BodiesHaveTheirMeshesAnimationsAndAnchors) {
     for (const char* key : {"Models/Avatar/Female.glb", "Models/Avatar/Male.glb"}) {
         SceneObject& body = Load(key);
+        // The number of expressions (blend shapes) of each mesh.
         std::map<std::string, size_t> expressions;
         for (SkinnedMeshRenderer* renderer : body.GetComponentsBelow<SkinnedMeshRenderer>(true))
             expressions[renderer->Owner().Name()] = renderer->Mesh()->BlendShapeCount();
@@ -206,11 +221,12 @@ TEST_F(WardrobeTest, BodiesHaveAllThatIsNeverTakenOff) {
     }
 }
 
-TEST_F(WardrobeTest, ModelsHangOnTheBonesOfTheirBodyAndFillTheSlotsThatTheyName) {
-    const std::map<std::string, Vector3> bodies[] = {PlacesIn(Load("Models/Avatar/Female.glb")),
-                                                     PlacesIn(Load("Models/Avatar/Male.glb"))};
+TEST_F(WardrobeTest, ClothesFitBonesOfBodyAndFillPartsThatTheyName) {
+    const std::map<std::string, Vector3> bodies[] = {PositionsIn(Load("Models/Avatar/Female.glb")),
+                                                     PositionsIn(Load("Models/Avatar/Male.glb"))};
     for (const auto& [id, model] : models) {
         const std::map<std::string, Vector3>& body = bodies[id.starts_with("m_")];
+        // Names of the parts that the table lists for this model, and of those for which it has a mesh.
         std::set<std::string> named, filled;
         for (const auto& part : model.partsList) {
             EXPECT_EQ(part.name, ToString(AvatarPartType{std::stoi(part.id)})) << id;
@@ -219,6 +235,8 @@ TEST_F(WardrobeTest, ModelsHangOnTheBonesOfTheirBodyAndFillTheSlotsThatTheyName)
         for (SkinnedMeshRenderer* renderer :
              Load(model.addressablePath).GetComponentsBelow<SkinnedMeshRenderer>(true)) {
             filled.insert("NewStandard_" + renderer->Owner().Name());
+
+            // Each bone of the mesh must move something, and must be where the body has it.
             std::set<int> used;
             for (const BoneInfluence& influence : renderer->Mesh()->BoneInfluences()) {
                 for (int i = 0; i < 4; ++i) {
@@ -232,6 +250,7 @@ TEST_F(WardrobeTest, ModelsHangOnTheBonesOfTheirBodyAndFillTheSlotsThatTheyName)
                 EXPECT_LT(Distance(same->second, bone->Position()), 1e-5f) << id << ": " << same->first;
             }
         }
+
         // `partsList` names the parts of the body where only one item is visible. For example, a hat hides
         // the upper hair. The lower hair isn't in the list, because nothing hides it. Only hairstyles have a
         // mesh there.

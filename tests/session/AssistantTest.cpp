@@ -14,6 +14,9 @@ namespace Hotfix {
 using namespace AIChat::Protocol;
 using testing::ElementsAre;
 
+/// The assistant in a space, on a desktop. Before each test, her panel is closed and no microphone is
+/// connected. The texts of the client are mostly untranslated here, so their keys appear instead, such as
+/// "nollo_greets".
 class AssistantTest : public PanelTest {
 protected:
     static constexpr const char* Panel = "UI/AssistantPanel.prefab";
@@ -24,221 +27,337 @@ protected:
         service = std::dynamic_pointer_cast<FakeChatService>(
             Telvo::APPFramework::ServiceManager::Get<IAIChatService>());
         SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
-        her = SceneObject::Create("Module")->AddComponent<Assistant>();
+        assistant = SceneObject::Create("Module")->AddComponent<Assistant>();
         MetaCore::GlobalData::Instance().curSpaceId = 102;
         app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
-        Step();
+        RunFrames();
     }
     void TearDown() override {
+        // The keyboard outlives the test. If the key stayed down, the next test couldn't press it.
+        ReleaseTalkKey();
         engine::Microphone::SetDevices({});
         MetaCore::GlobalData::Instance().curSpaceId = 0;
         PanelTest::TearDown();
     }
 
-    void Step() {
+    /// Runs a few frames, so that texts and speech catch up with what has happened.
+    void RunFrames() {
         for (int i = 0; i < 5; ++i) app.RunFrame(0.01);
     }
-    SceneObject* Part(const std::string& path) {
+
+    // --- The panel
+
+    SceneObject* FindInPanel(const std::string& path) {
         const auto panel = UI::UIManager::Instance()->GetPanel(Panel);
         return panel ? panel->Owner().Find(path).Get() : nullptr;
     }
-    void Open() {
-        her->Open();
-        ASSERT_TRUE(app.RunUntil([&] { return Part("Card") != nullptr; }));
-        Step();
+    void WaitForPanel() {
+        ASSERT_TRUE(app.RunUntil([&] { return FindInPanel("Card") != nullptr; }));
+        RunFrames();
     }
-    Lines Said() { return std::exchange(service->said, {}); }
-    /// Returns the texts of the lines in the panel. The client's own texts aren't translated here, so their
-    /// keys appear instead.
-    Lines Talk() {
+    void OpenPanel() {
+        assistant->Open();
+        WaitForPanel();
+    }
+    /// Returns the texts of the conversation in the panel: questions, answers and notices.
+    Lines ShownLines() {
         Lines lines;
-        const SceneObject& list = *Part("Card/Talk/List");
+        const SceneObject& list = *FindInPanel("Card/Talk/List");
         for (size_t i = 0; i < list.ChildCount(); ++i)
             lines.push_back(list.Child(i).GetComponentBelow<engine::ui::Label>()->Text());
         return lines;
     }
-    Lines LastThree() {
-        const Lines talk = Talk();
-        return {talk.end() - 3, talk.end()};
+    Lines LastThreeLines() {
+        const Lines lines = ShownLines();
+        return {lines.end() - 3, lines.end()};
     }
-    void Hold(bool key) {
-        engine::Input::Get().SetKey(engine::ui::KeyCode('u'), key);
+
+    // --- Speech
+
+    /// Returns what the assistant has said aloud since the last call.
+    Lines TakeSpokenTexts() { return std::exchange(service->spokenTexts, {}); }
+    void PressTalkKey() { SetTalkKey(true); }
+    void ReleaseTalkKey() { SetTalkKey(false); }
+    /// Lets the speech service recognise these words. `isComplete` ends the recognition.
+    void RecogniseSpeech(const std::string& words, bool isComplete) const {
+        service->recogniser->result.Raise({AsrResult{words, isComplete, isComplete}, {}});
+    }
+    bool IsTalkButtonLit() { return FindInPanel("Card/Row/Talk/On")->Active(); }
+
+    // --- The mouse, and the menu
+
+    engine::Vector2 CentreOf(const char* part) {
+        const SceneObject& object = *FindInPanel(part);
+        const engine::Rectangle& shape = engine::RectangleTransform::Of(object)->Rect();
+        const engine::Vector3 centre =
+            object.Transform().PointToWorld({shape.x + shape.width / 2, shape.y + shape.height / 2, 0});
+        return {centre.x, centre.y};
+    }
+    void Click(engine::Vector2 position) {
+        engine::Input& mouse = engine::Input::Get();
+        mouse.MoveMouse(position);
         app.RunFrame(0.01);
+        mouse.PressButton();
+        app.RunFrame(0.01);
+        mouse.ReleaseButton();
+        RunFrames();
     }
-    bool Lit() { return Part("Card/Row/Talk/On")->Active(); }
+    /// Opens the menu's list in addition to the assistant's panel, which must be open.
+    engine::Ref<SceneObject> OpenMenu() {
+        engine::ComponentType::Register<SettingsPart>();
+        engine::Ref<SceneObject> menu;
+        MetaCore::Utils::LoadPrefab("mobile/UI/SettingsPart.prefab", [&](const auto& load) {
+            menu = load->Result();
+            menu->SetParent(FindInPanel("Card")->Parent()->Parent(), false);
+        });
+        EXPECT_TRUE(app.RunUntil([&] { return bool(menu); }));
+        RunFrames();
+        return menu;
+    }
 
     std::shared_ptr<FakeChatService> service;
-    Assistant* her;
+    Assistant* assistant;
+
+private:
+    void SetTalkKey(bool isDown) {
+        engine::Input::Get().SetKey(engine::ui::KeyCode('u'), isDown);
+        app.RunFrame(0.01);
+    }
 };
 
-TEST_F(AssistantTest, AnAnswerIsReadWhileItGrows) {
-    Open();
-    const Lines greeting = Said();
-    EXPECT_THAT(greeting, ElementsAre("nollo_greets"));
-    her->Ask("喷泉在哪里？");
-    EXPECT_EQ(service->chat->where, R"({"space":102})");
-    service->chat->onReceived("喷泉在那边。穿过");
-    Step();
-    EXPECT_THAT(Said(), ElementsAre("喷泉在那边。"));
-    her->Close();
-    service->chat->onReceived("喷泉在那边。穿过集市就到了。");
-    Open();
-    EXPECT_EQ(Said(), greeting) << "whole, and nothing else";
+TEST_F(AssistantTest, AnswerIsSpokenBySentenceUntilPanelCloses) {
+    OpenPanel();
+    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("nollo_greets"));
 
-    service->mute = true;
-    her->Ask("湖在哪里？");
-    service->chat->onReceived("湖在外面。走");
-    Step();
-    service->chat->onReceived("湖在外面。走过小桥。就到了");
-    Step();
-    EXPECT_THAT(LastThree(), ElementsAre("湖在哪里？", "湖在外面。走过小桥。就到了", "nollo_voiceless"));
-    her->Ask("画一张喷泉");
-    her->Ask("你好");
-    Step();
-    EXPECT_THAT(LastThree(), ElementsAre("画一张喷泉", "你好", "…")) << "nobody waits for the picture";
+    // The question is sent with the space that the user is in. The fixture has entered space 102.
+    assistant->Ask("喷泉在哪里？");
+    EXPECT_EQ(service->chat->context, R"({"space":102})");
+
+    // The first sentence is complete, the second one isn't.
+    service->chat->onReceived("喷泉在那边。穿过");
+    RunFrames();
+    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("喷泉在那边。"));
+
+    // The rest arrives while the panel is closed. When it opens again, only the greeting is spoken.
+    assistant->Close();
+    service->chat->onReceived("喷泉在那边。穿过集市就到了。");
+    OpenPanel();
+    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("nollo_greets"));
 }
 
-TEST_F(AssistantTest, SheGivesWayToACallAndToAPause) {
-    Open();
-    her->Ask("喷泉在哪里？");
+TEST_F(AssistantTest, AnswerStaysReadableWhenSpeechServiceFails) {
+    OpenPanel();
+    service->isVoiceBroken = true;
+
+    // Both sentences can't be spoken, but the notice appears only once.
+    assistant->Ask("湖在哪里？");
+    service->chat->onReceived("湖在外面。走");
+    RunFrames();
+    service->chat->onReceived("湖在外面。走过小桥。就到了");
+    RunFrames();
+
+    EXPECT_THAT(LastThreeLines(), ElementsAre("湖在哪里？", "湖在外面。走过小桥。就到了", "nollo_voiceless"));
+}
+
+TEST_F(AssistantTest, NewQuestionReplacesUnansweredOne) {
+    OpenPanel();
+
+    assistant->Ask("画一张喷泉");
+    assistant->Ask("你好");
+    RunFrames();
+
+    // Only the second question still has the "…" that stands for a coming answer.
+    EXPECT_THAT(LastThreeLines(), ElementsAre("画一张喷泉", "你好", "…"));
+}
+
+TEST_F(AssistantTest, SpeechStopsDuringPauseAndCall) {
     std::string answer;
     for (int i = 0; i < 40; ++i) answer += "在那边。";
+    OpenPanel();
+    assistant->Ask("喷泉在哪里？");
     service->chat->onReceived(answer);
     app.RunFrame(0.01);
-    EXPECT_FALSE(Said().empty());
-    const auto speaker = her->GetComponent<Speaker>();
+    EXPECT_FALSE(TakeSpokenTexts().empty());
+    const auto speaker = assistant->GetComponent<Speaker>();
     EXPECT_TRUE(speaker->IsBusy());
+
     app.SetPaused(true);
-    Step();
+    RunFrames();
     EXPECT_FALSE(speaker->IsBusy());
 
+    // After the pause, she speaks what arrives then.
     app.SetPaused(false);
     answer += answer;
     service->chat->onReceived(answer);
     app.RunFrame(0.01);
     EXPECT_TRUE(speaker->IsBusy());
-    voice->phoneInfo = {"Call", "C"};
-    AnswerCall("Accept");
-    Step();
+
+    // During a call, she stays silent even if the answer continues.
+    BeginCall();
+    RunFrames();
     EXPECT_FALSE(speaker->IsBusy());
     service->chat->onReceived(answer + answer);
-    Step();
-    EXPECT_FALSE(speaker->IsBusy()) << "nor with what comes of the answer meanwhile";
+    RunFrames();
+    EXPECT_FALSE(speaker->IsBusy());
 }
 
-TEST_F(AssistantTest, WhatSheCannotAnswerIsSaidAsItWasAsked) {
-    Open();
+TEST_F(AssistantTest, UnknownAnswerIsAdmittedInLanguageOfQuestion) {
+    // The test has no English texts, so the key appears. The Chinese text is built into the client.
     constexpr auto English = "nollo_cannot_answer_english",
                    Chinese = "这个我不知道。这里有什么、怎么玩，都可以问我";
-    for (const auto& [question, answer] :
-         {std::pair{"666", Chinese}, {"What’s love?", English}, {"?", English}, {"爱是什么？", Chinese}}) {
-        her->Ask(question);
+    const struct {
+        const char *question, *reply;
+    } cases[] = {
+        {"666", Chinese},  // no letters: the conversation begins in Chinese
+        {"What’s love?", English},
+        {"?", English},  // no letters: the conversation stays in English
+        {"爱是什么？", Chinese},
+    };
+    OpenPanel();
+    for (const auto& [question, reply] : cases) {
+        assistant->Ask(question);
+        // The service has no answer.
         service->chat->result.Raise({SmartChatResult{}, {}});
-        Step();
-        EXPECT_EQ(Talk().back(), answer);
+        RunFrames();
+        EXPECT_EQ(ShownLines().back(), reply) << question;
     }
 }
 
-TEST_F(AssistantTest, SheListensWhileAKeyIsHeld) {
-    engine::Microphone::SetDevices({std::make_shared<FakeMicrophone>()});
+TEST_F(AssistantTest, HeldTalkKeyRecordsQuestionUnlessWindowIsOpen) {
+    ConnectMicrophone();
+
+    // A window would cover the panel, so the key does nothing.
     SceneObject* window = SceneObject::Create("Window", nullptr, true);
     window->AddComponent<UI::BaseUI>()->uiMode = UI::Protocol::UIMode::Window;
     UI::UIManager::Instance()->Open(window);
-    Hold(true);
-    EXPECT_FALSE(her->IsOpen()) << "a window covers her";
-    Hold(false);
+    PressTalkKey();
+    EXPECT_FALSE(assistant->IsOpen());
+    ReleaseTalkKey();
     UI::UIManager::Instance()->Close(window);
 
-    Hold(true);
-    ASSERT_TRUE(app.RunUntil([&] { return Part("Card") != nullptr; }));
-    Step();
-    EXPECT_TRUE(Lit());
-    EXPECT_THAT(Said(), testing::IsEmpty()) << "she would hear herself";
+    // The panel opens without the spoken greeting, which the microphone would record.
+    PressTalkKey();
+    WaitForPanel();
+    EXPECT_TRUE(IsTalkButtonLit());
+    EXPECT_THAT(TakeSpokenTexts(), testing::IsEmpty());
+
+    // Presses of less than 0.3 seconds wouldn't count as speech.
     app.RunFrame(0.3);
-    service->recogniser->result.Raise({AsrResult{"喷泉", false, false}, {}});
-    Hold(false);
-    service->recogniser->result.Raise({AsrResult{"喷泉呢", true, true}, {}});
-    EXPECT_FALSE(Lit());
-    EXPECT_EQ(Talk().end()[-2], "喷泉呢");
-    // First the speech service fails, then the user says nothing.
-    for (const bool broken : {true, false}) {
-        Hold(true);
-        if (broken) service->recogniser->result.Raise({{}, AIError{"", "no line"}});
-        service->recogniser->result.Raise({AsrResult{"", true, true}, {}});
-        EXPECT_THAT(Talk().back(), testing::StrEq(broken ? "nollo_silent" : "nollo_not_heard"));
-        EXPECT_FALSE(Lit());
-        Hold(false);
-    }
+    RecogniseSpeech("喷泉", /*isComplete=*/false);
+    ReleaseTalkKey();
+    RecogniseSpeech("喷泉呢", /*isComplete=*/true);
+    EXPECT_FALSE(IsTalkButtonLit());
 
-    // If the button is released too early, the assistant greets the user the first time, and explains the
-    // button the second time.
-    for (const char* answer : {"", "nollo_hold_to_talk"}) {
-        Said();
-        Hold(true);
-        Hold(false);
-        Step();
-        EXPECT_THAT(Talk().back(), testing::HasSubstr(answer));
-        EXPECT_EQ(Said().empty(), *answer != 0);
-    }
+    // The question is the last line but one. Behind it is the "…" of the coming answer.
+    EXPECT_EQ(ShownLines().end()[-2], "喷泉呢");
+}
 
-    voice->phoneInfo = {"Call", "C"};
-    AnswerCall("Accept");
-    Hold(true);
-    EXPECT_FALSE(Lit()) << "who is called would hear it";
-    EXPECT_EQ(Talk().back(), "nollo_in_call");
-    Hold(false);
+TEST_F(AssistantTest, TalkKeyWithoutResultIsExplained) {
+    ConnectMicrophone();
+    OpenPanel();
 
+    // The speech service fails.
+    PressTalkKey();
+    service->recogniser->result.Raise({{}, AIError{"", "no line"}});
+    RecogniseSpeech("", /*isComplete=*/true);
+    EXPECT_EQ(ShownLines().back(), "nollo_silent");
+    EXPECT_FALSE(IsTalkButtonLit());
+    ReleaseTalkKey();
+
+    // The service works, but the user says nothing.
+    PressTalkKey();
+    RecogniseSpeech("", /*isComplete=*/true);
+    EXPECT_EQ(ShownLines().back(), "nollo_not_heard");
+    EXPECT_FALSE(IsTalkButtonLit());
+    ReleaseTalkKey();
+
+    // During a call, the assistant doesn't listen.
+    BeginCall();
+    PressTalkKey();
+    EXPECT_EQ(ShownLines().back(), "nollo_in_call");
+    EXPECT_FALSE(IsTalkButtonLit());
+}
+
+TEST_F(AssistantTest, ShortPressOfTalkKeyGreetsFirstAndThenExplainsKey) {
+    // The user has opened the panel with a spoken question, so the greeting hasn't been spoken yet.
+    ConnectMicrophone();
+    PressTalkKey();
+    WaitForPanel();
+    RecogniseSpeech("喷泉呢", /*isComplete=*/true);
+    ReleaseTalkKey();
+    TakeSpokenTexts();
+
+    PressTalkKey();
+    ReleaseTalkKey();
+    RunFrames();
+    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("nollo_greets"));
+
+    PressTalkKey();
+    ReleaseTalkKey();
+    RunFrames();
+    EXPECT_EQ(ShownLines().back(), "nollo_hold_to_talk");
+    EXPECT_THAT(TakeSpokenTexts(), testing::IsEmpty());
+}
+
+TEST_F(AssistantTest, ListeningEndsWhenAnotherSpaceIsEntered) {
+    ConnectMicrophone();
+    OpenPanel();
+    PressTalkKey();
+    EXPECT_TRUE(IsTalkButtonLit());
+
+    // The user releases the key while the loading screen covers the space.
+    Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+    ReleaseTalkKey();
+    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+
+    EXPECT_FALSE(IsTalkButtonLit());
+}
+
+TEST_F(AssistantTest, TalkButtonIsDisabledWithoutMicrophone) {
+    ConnectMicrophone();
+    OpenPanel();
+
+    const auto talkButton = FindInPanel("Card/Row/Talk")->GetComponent<engine::ui::Button>();
+    EXPECT_TRUE(talkButton->Interactable());
+
+    // The user unplugs the microphone while the panel is open.
     engine::Microphone::SetDevices({});
-    Hold(true);
-    EXPECT_FALSE(Part("Card/Row/Talk")->GetComponent<engine::ui::Button>()->Interactable());
+    PressTalkKey();
+    EXPECT_FALSE(talkButton->Interactable());
 }
 
-TEST_F(AssistantTest, BesideTheMenuAClickClosesOneThingOnly) {
-    engine::ComponentType::Register<SettingsPart>();
-    Open();
-    const auto place = [this](const char* part) {
-        const SceneObject& object = *Part(part);
-        const engine::Rectangle& shape = engine::RectangleTransform::Of(object)->Rect();
-        const engine::Vector3 middle =
-            object.Transform().PointToWorld({shape.x + shape.width / 2, shape.y + shape.height / 2, 0});
-        return engine::Vector2{middle.x, middle.y};
-    };
-    const auto click = [this](engine::Vector2 where) {
-        engine::Input& mouse = engine::Input::Get();
-        mouse.MoveMouse(where);
-        app.RunFrame(0.01);
-        mouse.PressButton();
-        app.RunFrame(0.01);
-        mouse.ReleaseButton();
-        Step();
-    };
-    const engine::Vector2 usual = place("Card");
-    engine::Ref<SceneObject> menu;
-    MetaCore::Utils::LoadPrefab("mobile/UI/SettingsPart.prefab", [&](const auto& load) {
-        menu = load->Result();
-        menu->SetParent(Part("Card")->Parent()->Parent(), false);
-    });
-    ASSERT_TRUE(app.RunUntil([&] { return bool(menu); }));
-    Step();
+TEST_F(AssistantTest, PanelMovesAsideForMenuAndClosesWithoutIt) {
+    OpenPanel();
+    const engine::Vector2 usualPlace = CentreOf("Card");
     const engine::Vector2 screen = engine::ui::ScreenSize();
-    EXPECT_LT(place("Card").x, screen.x / 2) << "the user stands between";
-    click(place("Card/Close"));
-    EXPECT_FALSE(her->IsOpen());
+
+    // The menu is on the right, and the user's figure in the middle. That leaves the left side.
+    const engine::Ref<SceneObject> menu = OpenMenu();
+    EXPECT_LT(CentreOf("Card").x, screen.x / 2);
+
+    // The first click closes only the panel. The second one, beside the menu, closes the menu.
+    Click(CentreOf("Card/Close"));
+    EXPECT_FALSE(assistant->IsOpen());
     EXPECT_TRUE(menu);
-    click(screen / 2);
+    Click(screen / 2);
     EXPECT_FALSE(menu);
-    Open();
-    EXPECT_EQ(place("Card"), usual);
+
+    OpenPanel();
+    EXPECT_EQ(CentreOf("Card"), usualPlace);
 }
 
-TEST_F(AssistantTest, APanelThatCannotBeHadLocksNobodyOut) {
-    her->Open();
+TEST_F(AssistantTest, PanelCanBeOpenedAgainAfterItFailedToLoad) {
+    // The panel disappears while it's being loaded.
+    assistant->Open();
     UI::UIManager::Instance()->ClosePanelAndDestroy(Panel);
+
+    // While she listens, the players around don't hear the user. That must end now.
     EXPECT_TRUE(app.RunUntil([&] {
         return !trace.empty() && trace.back().ends_with("StopRecord type=RecordTypeAssistantUI flags=0");
-    })) << "the people around hear the user again";
-    Open();
-    EXPECT_FALSE(Said().empty());
+    }));
+
+    OpenPanel();
+    EXPECT_FALSE(TakeSpokenTexts().empty());
 }
 
 }  // namespace Hotfix

@@ -28,12 +28,14 @@ struct FakeChat : FakeSession<ISmartChatSession> {
     void SetCustomUrl(const std::string&) override {}
     void TextChat(const std::string&, const std::vector<std::string>&, const std::string& extra,
                   Received onRecv) override {
-        where = extra;
+        context = extra;
         onReceived = onRecv;
     }
     void CancelChat() override {}
 
-    std::string where;
+    /// JSON that the assistant sends with the question.
+    std::string context;
+    /// Call this with the answer as far as it has arrived.
     Received onReceived;
 };
 
@@ -44,15 +46,15 @@ struct FakeRecogniser : FakeSession<IAsrRealtimeSession> {
 };
 
 struct FakeChatService : IAIChatService {
-    /// A text-to-speech session that returns the sound of each sentence at once, or an error if the service
-    /// is mute.
+    /// A text-to-speech session that returns the sound of each sentence at once, or an error if
+    /// `isVoiceBroken` is set.
     struct Voice : FakeSession<ITtsSession> {
         explicit Voice(FakeChatService& service) : service(service) {}
         void Tts(const std::string& text, TtsPronouncer, int32_t, int32_t, int32_t, TtsFormat,
                  bool) override {
-            service.said.push_back(text);
-            result.Raise(service.mute ? Result{{}, AIError{"", "no voice"}}
-                                      : Result{TtsResult{"ab", -1}, {}});
+            service.spokenTexts.push_back(text);
+            result.Raise(service.isVoiceBroken ? Result{{}, AIError{"", "no voice"}}
+                                               : Result{TtsResult{"ab", -1}, {}});
         }
         void CancelTts() override {}
         FakeChatService& service;
@@ -71,8 +73,9 @@ struct FakeChatService : IAIChatService {
 
     std::shared_ptr<FakeChat> chat;
     std::shared_ptr<FakeRecogniser> recogniser;
-    Lines said;
-    bool mute = false;
+    /// The texts that the assistant has spoken.
+    Lines spokenTexts;
+    bool isVoiceBroken = false;
 };
 
 struct FakeChatFetcher : Telvo::APPFramework::Core::ServiceFetcher<IAIChatService, FakeChatService> {};

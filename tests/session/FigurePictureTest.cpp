@@ -42,8 +42,8 @@ protected:
         ForgetFigureTables();
     }
 
-    /// Returns the amount of red in the frame. Other colours fail the test.
-    float Seen() {
+    /// Draws a frame and returns the amount of red in it. Other colours fail the test.
+    float DrawAndMeasureRed() {
         app.RunFrame();
         const auto picture = engine::render::TakeScreenshot();
         engine::Vector3 sum;
@@ -60,49 +60,60 @@ protected:
     engine::Ref<Figure> figure;
 };
 
-TEST_F(FigurePictureTest, PeopleKeepTheirColoursWhateverDrawsThem) {
-    const float whole = Seen();
+TEST_F(FigurePictureTest, FadedFigureKeepsItsColours) {
+    const float usual = DrawAndMeasureRed();
+
+    // An opacity of 0.3 leaves 30 % of the red. Where the back shows through the front, it's 51 %.
     PiplineShaderMngr::SetFadeByCustomShader(figure->Owner(), 0.3f);
-    const float faded = Seen() / whole;
+    const float faded = DrawAndMeasureRed() / usual;
     EXPECT_GT(faded, 0.25f);
-    EXPECT_LT(faded, 0.6f) << "front and back";
+    EXPECT_LT(faded, 0.6f);
+
     PiplineShaderMngr::SetStandard(figure->Owner());
-    EXPECT_NEAR(Seen() / whole, 1, 0.01f);
+    EXPECT_NEAR(DrawAndMeasureRed() / usual, 1, 0.01f);
 }
 
-TEST_F(FigurePictureTest, TheInsideOfHairAndCollarsShowsWhereSomebodyWantsItTo) {
-    // Put the camera into the body.
+TEST_F(FigurePictureTest, InnerSidesAreDrawnOnlyInFullDetail) {
+    // Put the camera into the body, so that it sees only the inner sides of skin, hair and clothes.
     figure->Transform().SetPosition({0, -1.1f, 0});
     camera->nearPlane = 0.01f;
-    const auto ahead = [this] {
+    const auto drawAndMeasureCentre = [this] {
         app.RunFrame();
         return PixelAt(0, 0).r;
     };
-    EXPECT_LT(ahead(), 0.05f);
+    EXPECT_LT(drawAndMeasureCentre(), 0.05f);
+
     figure->UseFullDetail();
-    EXPECT_GT(ahead(), 0.1f);
+    EXPECT_GT(drawAndMeasureCentre(), 0.1f);
 }
 
-TEST_F(FigurePictureTest, WhoStandsBeforeTheCameraFades) {
-    const float whole = Seen();
+TEST_F(FigurePictureTest, FigureBetweenCameraAndUserFades) {
+    const float usual = DrawAndMeasureRed();
     MakeTappable(figure->Owner());
-    const auto control = camera->Owner().AddComponent<TransparentControl>();
+
+    // The figure is 1.3 m in front of the camera, and the user stands behind it.
     SceneObject* user = SceneObject::Create("User");
     user->Transform().SetPosition({0, 0, 4});
+    const auto control = camera->Owner().AddComponent<TransparentControl>();
     control->TargetObject = &user->Transform();
-    const auto fades = [&] {
+    // The shader for faded objects has to be loaded first.
+    ASSERT_TRUE(app.RunUntil([&] {
         control->UpdateSelf();
         return control->Count() > 0;
-    };
-    ASSERT_TRUE(app.RunUntil(fades));
+    }));
+
+    // Fading takes one second, and ends at an opacity of 0.2.
     for (int i = 0; i < 12; ++i) {
         app.RunFrame(0.1);
         control->UpdateSelf();
     }
-    EXPECT_LT(Seen() / whole, 0.4f);
+    EXPECT_LT(DrawAndMeasureRed() / usual, 0.4f);
+
+    // The user steps aside.
     user->Transform().SetPosition({4, 0, 0});
-    EXPECT_FALSE(fades());
-    EXPECT_NEAR(Seen() / whole, 1, 0.01f);
+    control->UpdateSelf();
+    EXPECT_EQ(control->Count(), 0u);
+    EXPECT_NEAR(DrawAndMeasureRed() / usual, 1, 0.01f);
 }
 
 }  // namespace Hotfix

@@ -29,6 +29,8 @@ using engine::Vector3;
 using outside::looks::LookGenerator;
 using Telvo::Zuzi::QEL::Avatar::Protocol::AvatarClothingPropsManager;
 
+/// Figures with the shipped bodies, clothes and animations. Before each test, the tables are loaded, but
+/// there is no figure yet.
 class FigureTest : public testing::Test {
 protected:
     FigureTest() {
@@ -46,7 +48,9 @@ protected:
         engine::Logger::Shared().SetFilter(engine::Severity::Log);
     }
 
-    static Figure& Add(bool woman, const std::string& equipment, const std::string& surfaceEx) {
+    /// Creates a figure that isn't dressed yet. An empty `equipment` stands for the default clothes, and an
+    /// empty `surfaceEx` for the body's own shape and colours.
+    static Figure& AddFigure(bool woman, const std::string& equipment, const std::string& surfaceEx) {
         const auto figure = SceneObject::Create("Somebody")->AddComponent<Figure>();
         figure->woman = woman;
         figure->equipment = equipment;
@@ -54,72 +58,98 @@ protected:
         return *figure;
     }
     /// Creates a figure and waits until it's dressed. No animation has moved it yet.
-    Figure& Dress(bool woman, const std::string& equipment, const std::string& surfaceEx) {
-        Figure& figure = Add(woman, equipment, surfaceEx);
+    Figure& AddDressedFigure(bool woman, const std::string& equipment, const std::string& surfaceEx) {
+        Figure& figure = AddFigure(woman, equipment, surfaceEx);
         EXPECT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
         return figure;
     }
-    std::vector<size_t> SizesOf(const std::string& outfit) {
+    /// Dresses a woman in this outfit, and returns the vertex counts of her meshes. They tell which clothes
+    /// she wears.
+    ///
+    /// An outfit is JSON with an entry for each part of the body, such as 30 for the hair and 102 for the
+    /// top. An entry has the ids of the worn item, of the player's copy of it, and of the base item
+    /// underneath.
+    std::vector<size_t> MeshSizesIn(const std::string& outfit) {
         std::vector<size_t> sizes;
-        for (const auto* renderer :
-             Dress(true, Pack(outfit), "").Body()->GetComponentsBelow<engine::SkinnedMeshRenderer>())
+        for (const auto* renderer : AddDressedFigure(true, Pack(outfit), "")
+                                        .Body()
+                                        ->GetComponentsBelow<engine::SkinnedMeshRenderer>())
             sizes.push_back(renderer->Mesh()->VertexCount());
         return sizes;
     }
-    static std::string Pack(const std::string& text) {
-        return "newstandard:" + engine::ToBase64(engine::GZip(text));
+    static std::string Pack(const std::string& outfit) {
+        return "newstandard:" + engine::ToBase64(engine::GZip(outfit));
     }
 
     engine::Application app;
 };
 
-TEST_F(FigureTest, WhatCantBeWornGivesWayToTheFirstClothes) {
-    const std::vector<size_t> first = SizesOf("{}");
-    EXPECT_EQ(first.size(), 3u);
-    const std::string huge = R"({"102":")" + std::string(64 << 20, ' ') + R"("})";
-    for (const std::string& outfit :
-         {std::string("no JSON"), huge, std::string(R"({"102":"999,0,,","x":"2010202,0,,"})")})
-        EXPECT_EQ(SizesOf(outfit), first) << outfit.substr(0, 60);
-    EXPECT_NE(SizesOf(R"({"30":"2003002,0,,"})"), first);
+// --- Clothes
+
+TEST_F(FigureTest, InvalidOutfitIsReplacedByDefaultClothes) {
+    const std::vector<size_t> defaultClothes = MeshSizesIn("{}");
+    EXPECT_EQ(defaultClothes.size(), 3u);
+
+    const std::string hugeOutfit = R"({"102":")" + std::string(64 << 20, ' ') + R"("})";
+    const std::pair<const char*, std::string> cases[] = {
+        {"no JSON", "no JSON"},
+        {"64 MB of spaces", hugeOutfit},
+        {"unknown item and unknown part", R"({"102":"999,0,,","x":"2010202,0,,"})"},
+    };
+    for (const auto& [problem, outfit] : cases) EXPECT_EQ(MeshSizesIn(outfit), defaultClothes) << problem;
+
+    // For comparison: a valid outfit, with long hair, does change the meshes.
+    EXPECT_NE(MeshSizesIn(R"({"30":"2003002,0,,"})"), defaultClothes);
 }
 
-TEST_F(FigureTest, AModelThatIsMissingLeavesTheBaseItemOn) {
-    const std::vector<size_t> base = SizesOf(R"({"30":",,2003003,"})");
+TEST_F(FigureTest, BaseItemIsWornIfModelOfItemIsMissing) {
+    // Only the base item, the hair 2003003.
+    const std::vector<size_t> baseHair = MeshSizesIn(R"({"30":",,2003003,"})");
+
+    // The long hair, item 2003002, has the model "f_long". Let it refer to a file that doesn't exist.
     auto& models = AvatarClothingPropsManager::Instance().saveModelDict;
-    const auto whole = models.At("f_long");
-    auto lost = std::make_shared<Telvo::Zuzi::QEL::Config::Define::Avatar::ModelInfoSave>(*whole);
-    lost->addressablePath = "Models/Avatar/gone.glb";
-    models.Set("f_long", lost);
-    EXPECT_EQ(SizesOf(R"({"30":"2003002,0,2003003,"})"), base);
-    models.Set("f_long", whole);
+    const auto original = models.At("f_long");
+    auto broken = std::make_shared<Telvo::Zuzi::QEL::Config::Define::Avatar::ModelInfoSave>(*original);
+    broken->addressablePath = "Models/Avatar/gone.glb";
+    models.Set("f_long", broken);
+
+    EXPECT_EQ(MeshSizesIn(R"({"30":"2003002,0,2003003,"})"), baseHair);
+    models.Set("f_long", original);
 }
 
-TEST_F(FigureTest, NobodyAppearsWithoutClothesAndAllGetTheirOwnOnceTheyAreKnown) {
+TEST_F(FigureTest, FigureStaysHiddenUntilTablesOfClothesArrive) {
+    // Neither the table of models nor the server's list of items has been loaded.
     auto& clothes = AvatarClothingPropsManager::Instance();
     const auto models = std::exchange(clothes.saveModelDict, {});
     const auto items = std::exchange(clothes.quickstaticIDInfoDict, {});
-    const std::string outfit = R"({"30":"2003002,0,,"})";
-    Figure& figure = Add(true, Pack(outfit), "");
-    const auto size = [&] {
+    const std::string longHair = R"({"30":"2003002,0,,"})";
+    Figure& figure = AddFigure(true, Pack(longHair), "");
+    EXPECT_FALSE(app.RunUntil([&] { return figure.IsDressed(); }, 200));
+
+    // With the models, the figure gets the default clothes.
+    clothes.saveModelDict = models;
+    ASSERT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
+
+    // With the list of items, it gets its own hair.
+    const auto headSize = [&] {
         return figure.Bones()
             .BoneDic.at("head_mesh")
             ->GetComponent<engine::SkinnedMeshRenderer>()
             ->Mesh()
             ->VertexCount();
     };
-    EXPECT_FALSE(app.RunUntil([&] { return figure.IsDressed(); }, 200));
-    clothes.saveModelDict = models;
-    ASSERT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
-    const size_t first = size();
+    const size_t defaultSize = headSize();
     clothes.quickstaticIDInfoDict = items;
-    EXPECT_TRUE(app.RunUntil([&] { return size() != first; }));
+    EXPECT_TRUE(app.RunUntil([&] { return headSize() != defaultSize; }));
 }
+
+// --- Headset users
 
 /// A headset user who stands with the right hand up.
 class HeadsetFigureTest : public FigureTest {
 protected:
-    Figure& DressUser(bool woman) {
-        Figure& figure = Dress(woman, "", "");
+    Figure& AddHeadsetUser(bool woman) {
+        Figure& figure = AddDressedFigure(woman, "", "");
         const auto avatar = figure.Owner().AddComponent<Core::NetworkAvatar>();
         const auto anchor = [&](Vector3 position) {
             SceneObject* object = SceneObject::Create("Anchor", &figure.Owner());
@@ -128,7 +158,7 @@ protected:
         };
         avatar->HeadAnchor = anchor({0, 1.6f, 0});
         avatar->LeftHandAnchor = anchor({-0.27f, 0.8f, 0.05f});
-        avatar->RightHandAnchor = anchor(Up);
+        avatar->RightHandAnchor = anchor(RaisedHand);
         figure.Owner().AddComponent<Core::BodyIK>()->root = &figure.Body()->Transform();
         return figure;
     }
@@ -136,48 +166,57 @@ protected:
         for (double time = 0; time < seconds; time += 1 / 30.0) app.RunFrame(1 / 30.0);
     }
 
-    static constexpr Vector3 Up{0.25f, 1.85f, 0.1f};
+    static constexpr Vector3 RaisedHand{0.25f, 1.85f, 0.1f};
 };
 
-TEST_F(HeadsetFigureTest, ItsHandsAreWhereTheUserHasThem) {
+TEST_F(HeadsetFigureTest, FiguresHandFollowsUsersHand) {
     for (const bool woman : {true, false}) {
-        const Figure& figure = DressUser(woman);
+        const Figure& figure = AddHeadsetUser(woman);
         Run(1);
-        EXPECT_LT(engine::Distance(figure.Bones().BoneDic.at("right_hand")->Position(), Up), 0.15f) << woman;
+        const Vector3 hand = figure.Bones().BoneDic.at("right_hand")->Position();
+        EXPECT_LT(engine::Distance(hand, RaisedHand), 0.15f) << (woman ? "woman" : "man");
     }
 }
 
-TEST_F(HeadsetFigureTest, WhoSitsInATheatreDoesSoAlsoWhileTheyClap) {
+TEST_F(HeadsetFigureTest, GuestInTheatreSitsEvenWhileClapping) {
     // Create the NetworkSetting before the avatar, because it removes existing avatars when it starts.
     const auto world = Core::NetworkSetting::Instance();
-    const Figure& figure = DressUser(true);
+    const Figure& figure = AddHeadsetUser(true);
     const auto avatar = figure.Owner().GetComponent<Core::NetworkAvatar>();
+    const auto heightOfHips = [&] { return figure.Bones().BoneDic.at("hips")->Position().y; };
+
+    // A theatre has two seats. The guest has the first one, and the local player the second one.
     const auto guest = std::make_shared<Core::NetworkPlayer>(8);
     guest->Avatar = avatar.Get();
     guest->nSitNO = 1;
     world->AddPlayer(guest);
     const auto me = Core::GlobalData::Instance().Me = std::make_shared<Core::NetworkPlayer>(7, "", true);
     me->playerInfo->SitNO = 2;
-
     const auto pool = SceneObject::Create("Seats")->AddComponent<SeatsPool>();
+    // Position and rotation of each seat.
     pool->seats = engine::Asset<engine::TextFile>::Make("0,0,0,0,0,0,1\n1,0,0,0,0,0,1\n");
     pool->lod1Count = 2;
     pool->atlasNum = 0;
     const auto mark = figure.Owner().AddComponent<FriendMark>();
     pool->Owner().AddComponent<Usher>();
-    const auto hips = [&] { return figure.Bones().BoneDic.at("hips")->Position().y; };
-    EXPECT_GT(hips(), 0.7f);
+
+    // The guest sits down in the next frame. The friend mark, which floats beside standing figures, would be
+    // between the seats.
+    EXPECT_GT(heightOfHips(), 0.7f);
     Run(1);
-    EXPECT_LT(hips(), 0.6f);
-    EXPECT_FALSE(mark->Enabled()) << "it would hang between the seats";
+    EXPECT_LT(heightOfHips(), 0.6f);
+    EXPECT_FALSE(mark->Enabled());
+
     avatar->ReceiveInteractionUpd("#clap");
     Run(1);
     EXPECT_EQ(figure.CurAnimationName(), "clap");
-    EXPECT_LT(hips(), 0.6f);
+    EXPECT_LT(heightOfHips(), 0.6f);
     Core::GlobalData::Instance().Me = nullptr;
 }
 
-/// The local player stands at the right, in front of the figure that the test creates.
+// --- Eyes
+
+/// The local player stands in front of the figure that the test creates, 45 degrees to its side.
 class GazeTest : public FigureTest {
 protected:
     GazeTest() {
@@ -190,73 +229,92 @@ protected:
     }
     ~GazeTest() override { Core::GlobalData::Instance().Me = nullptr; }
 
+    /// Watches the figure for 600 frames, which are 20 seconds, and counts what it does.
     void Watch(const Figure& figure) {
         const auto& bones = figure.Bones().BoneDic;
         const auto& face = *bones.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
         constexpr auto Lid = static_cast<size_t>(LOM::Ivra::BlendShapeName::EyeBlinkLeft);
         for (int frame = 0; frame < 600; ++frame) {
             app.RunFrame(1 / 30.0);
-            closed = std::max(closed, face.BlendShapeWeight(Lid));
-            open += face.BlendShapeWeight(Lid) == 0;
+            mostClosedLid = std::max(mostClosedLid, face.BlendShapeWeight(Lid));
+            framesWithOpenEyes += face.BlendShapeWeight(Lid) == 0;
             const Vector3 ahead = bones.at("head")->Forward();
-            const float side = std::atan2(ahead.x, ahead.z) * engine::RadiansToDegrees;
-            meets += std::abs(side - 45) < 3;
-            farthest = std::max(farthest, std::abs(side));
+            const float angle = std::atan2(ahead.x, ahead.z) * engine::RadiansToDegrees;
+            framesFacingUser += std::abs(angle - 45) < 3;
+            widestAngle = std::max(widestAngle, std::abs(angle));
         }
-        EXPECT_GT(closed, 50);
-        EXPECT_GT(open, 500);
     }
 
     engine::Maybe<engine::Camera> eye = SceneObject::Create("Camera")->AddComponent<engine::Camera>();
-    float closed = 0, farthest = 0;
-    int open = 0, meets = 0;
+    /// How far the eyelid has closed at most, in per cent, and how far the head has turned, in degrees.
+    float mostClosedLid = 0, widestAngle = 0;
+    int framesWithOpenEyes = 0, framesFacingUser = 0;
 };
 
-TEST_F(GazeTest, ItMeetsTheEyesOfWhoIsNearAndBlinks) {
-    Watch(Dress(true, "", ""));
-    // The figure must look at the user often, but not all the time.
-    EXPECT_GT(meets, 60);
-    EXPECT_LT(meets, 540);
-    EXPECT_LT(farthest, 50);
+TEST_F(GazeTest, FigureBlinksAndOftenLooksAtNearbyUser) {
+    Watch(AddDressedFigure(true, "", ""));
+
+    EXPECT_GT(mostClosedLid, 50);
+    EXPECT_GT(framesWithOpenEyes, 500);
+
+    // It looks at the user often, but not all the time.
+    EXPECT_GT(framesFacingUser, 60);
+    EXPECT_LT(framesFacingUser, 540);
+    EXPECT_LT(widestAngle, 50);
 }
 
-TEST_F(GazeTest, InACloseUpTheHostessBlinksAndLooksAhead) {
+TEST_F(GazeTest, AssistantInCloseUpBlinksAndNeverTurnsToUser) {
+    // The main camera is too far away to see her eyes, but the assistant's panel shows her face.
     eye->Transform().SetPosition({0, 0, 30});
-    SceneObject* her = SceneObject::Create("Her");
-    her->AddComponent<Telvo::VR::Vask::NetworkObject>();
-    Figure& figure = *SceneObject::Create("Figure", her)->AddComponent<Figure>();
+    SceneObject* assistant = SceneObject::Create("Assistant");
+    assistant->AddComponent<Telvo::VR::Vask::NetworkObject>();
+    Figure& figure = *SceneObject::Create("Figure", assistant)->AddComponent<Figure>();
     figure.woman = true;
-    // The panel that shows the assistant's face may open before she's dressed.
-    her->AddComponent<AssistantCharacter>()->RenderFaceTo(engine::Asset<engine::RenderTexture>::Make(16, 16));
+    // The panel may open before she's dressed.
+    assistant->AddComponent<AssistantCharacter>()->RenderFaceTo(
+        engine::Asset<engine::RenderTexture>::Make(16, 16));
     ASSERT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
+
     Watch(figure);
-    EXPECT_EQ(meets, 0);
+
+    EXPECT_GT(mostClosedLid, 50);
+    EXPECT_GT(framesWithOpenEyes, 500);
+    EXPECT_EQ(framesFacingUser, 0);
 }
 
-TEST_F(FigureTest, WhoIsInterruptedLooksAroundAgainLater) {
-    const Figure& figure = Dress(true, "", "");
+// --- Animations
+
+TEST_F(FigureTest, FigureLooksAroundAgainAfterInterruption) {
+    const Figure& figure = AddDressedFigure(true, "", "");
     engine::Animator& body = *figure.Animator();
     figure.Owner().AddComponent<WalkAnimator>()->SetAvatar(
         *figure.Owner().AddComponent<Core::NetworkAvatar>(), body);
-    for (int time = 0; time < 2; ++time) {
+
+    for (const char* round : {"first time", "after the interruption"}) {
+        // "idle2" is the animation that looks around. It must begin within 30 seconds.
         int frames = 0;
         while (!body.Current().Is("idle2") && ++frames < 300) app.RunFrame(0.1);
-        EXPECT_LT(frames, 300) << time;
+        EXPECT_LT(frames, 300) << round;
+
+        // Interrupt it, and wait 8 seconds: it would have taken 7.
         body.CrossFade("idle", 0.2f);
-        // Wait until the interrupted animation would have ended.
         for (int frame = 0; frame < 80; ++frame) app.RunFrame(0.1);
     }
 }
 
-TEST_F(FigureTest, WhoJumpsAgainTakesOffAgain) {
-    const Figure& figure = Dress(true, "", "");
+TEST_F(FigureTest, SecondJumpRestartsAnimation) {
+    const Figure& figure = AddDressedFigure(true, "", "");
     const engine::Animator& body = *figure.Animator();
     auto& avatar = *figure.Owner().AddComponent<Core::NetworkAvatar>();
     avatar.IsStatic = false;
     figure.Owner().AddComponent<WalkAnimator>()->SetAvatar(avatar, *figure.Animator());
+
+    // After a second, the animation of the first jump is almost over.
     avatar.StartJump();
     for (int frame = 0; frame < 10; ++frame) app.RunFrame(0.1);
     EXPECT_GT(body.Current().progress, 0.9f);
+
+    // The figure lands and jumps again within the same frame.
     avatar.StopJump();
     avatar.StartJump();
     app.RunFrame(0.1);
@@ -264,73 +322,94 @@ TEST_F(FigureTest, WhoJumpsAgainTakesOffAgain) {
     EXPECT_LT(body.Current().progress, 0.5f);
 }
 
-TEST_F(FigureTest, OthersCantMakeAFigureThatFillsTheSquare) {
-    const Figure& usual = Dress(true, "", "");
+// --- Shapes and colours
+
+TEST_F(FigureTest, ExtremeShapeIsLimited) {
+    // Another player sends a shape that moves, turns and scales some bones by 90 (the text has all values
+    // multiplied by 10000), and raises the whole body by 77 m.
     const auto entry = [](const std::string& bone) {
         const std::string far = R"_("(900000,900000,900000)")_";
         return R"({"controlname":")" + bone + R"(","position":)" + far + R"(,"rotation":)" + far +
                R"(,"scale":)" + far + "}";
     };
-    const std::string text = R"({"0":)" + entry("head") + R"(,"1":)" + entry("Body") + R"(,"2":)" +
-                             entry("face_mesh") + R"(,"3":)" + entry("left_hand") + "}#77#";
-    const Figure& figure = Dress(true, "", text);
-    for (const auto& [name, bone] : figure.Bones().BoneDic) {
-        const engine::Transform& rest = *usual.Bones().BoneDic.at(name);
-        EXPECT_LT(Distance(bone->Position(), rest.Position()), 0.5f) << name;
+    const std::string extremeShape = R"({"0":)" + entry("head") + R"(,"1":)" + entry("Body") + R"(,"2":)" +
+                                     entry("face_mesh") + R"(,"3":)" + entry("left_hand") + "}#77#";
+    const Figure& usual = AddDressedFigure(true, "", "");
+    const Figure& extreme = AddDressedFigure(true, "", extremeShape);
+
+    for (const auto& [name, bone] : extreme.Bones().BoneDic) {
+        const engine::Transform& usualBone = *usual.Bones().BoneDic.at(name);
+        EXPECT_LT(Distance(bone->Position(), usualBone.Position()), 0.5f) << name;
         const Vector3 size = bone->LocalScale();
         for (const float axis : {size.x, size.y, size.z}) EXPECT_NEAR(axis, 1, 0.1f) << name;
     }
 }
 
-TEST_F(FigureTest, AnEndlessTextLeavesTheBodyAsItRests) {
-    std::string bones;
-    const auto sizeAfter = [&](int count) {
-        bones.clear();
+TEST_F(FigureTest, ShapeWithTooManyBonesIsIgnored) {
+    // Dresses a figure with a shape that has the same entry `count` times, and returns the size of its head.
+    // The entry scales the head by 1.05: the text has all values multiplied by 10000.
+    const auto headSizeWith = [&](int count) {
+        std::string bones;
         for (int i = 0; i < count; ++i) {
             bones +=
                 (i ? ",\"" : "\"") + std::to_string(i) +
                 R"_(":{"controlname":"head","position":"","rotation":"","scale":"(10500,10500,10500)"})_";
         }
-        return Dress(true, "", "{" + bones + "}#0#").Bones().BoneDic.at("head")->LocalScale().x;
+        return AddDressedFigure(true, "", "{" + bones + "}#0#").Bones().BoneDic.at("head")->LocalScale().x;
     };
-    EXPECT_NEAR(sizeAfter(100), 1.05f, 0.001f);
-    EXPECT_EQ(sizeAfter(300), 1);
-    EXPECT_EQ(sizeAfter(10'000), 1);
+    EXPECT_NEAR(headSizeWith(100), 1.05f, 0.001f);
+    // More than 256 bones.
+    EXPECT_EQ(headSizeWith(300), 1);
+    // More than 64 KB of text.
+    EXPECT_EQ(headSizeWith(10'000), 1);
 }
 
-TEST_F(FigureTest, ADyeThatComesBeforeTheClothesIsKeptForThem) {
+TEST_F(FigureTest, ColoursSetBeforeClothesAreLoadedAreKept) {
+    // Dye all materials of a figure magenta.
+    constexpr engine::Colour Magenta{1, 0, 1, 1};
     Colours colours;
     for (const auto& [material, colour] :
          LookGenerator({BUILD_FOLDER "/content/assets"}).MakePerson(1, true).colours)
-        colours[material] = {1, 0, 1, 1};
-    Figure& figure = Add(true, "", "");
+        colours[material] = Magenta;
+    Figure& figure = AddFigure(true, "", "");
     figure.SetColours(colours);
+
     ASSERT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
+
     const auto& face = *figure.Bones().BoneDic.at("face_mesh")->GetComponent<engine::SkinnedMeshRenderer>();
     EXPECT_THAT(face.GetPropertyBlock().GetVectors("_Dyes"), testing::Contains(engine::Vector4(1, 0, 1, 1)));
 }
 
-/// The server's LookGenerator makes up people's looks, and the client's Figure shows them. The limits in
-/// Figure must not change any of these looks.
-TEST_F(FigureTest, LooksAreWornAsTheyWereMadeUp) {
+// --- Generated looks. The server's LookGenerator makes up people's looks, and the client's Figure shows
+// them.
+
+TEST_F(FigureTest, GeneratedLooksDifferAndHaveColoursOfFittingRoom) {
     LookGenerator generator({BUILD_FOLDER "/content/assets"});
-    std::set<std::pair<std::string, std::map<std::string, std::string>>> seen;
-    const std::string room =
+    const std::string fittingRoom =
         engine::ToLower(engine::files::Read(BUILD_FOLDER "/content/assets/mobile/UI/FittingRoom.prefab"));
+    std::set<std::pair<std::string, std::map<std::string, std::string>>> seen;
     for (uint64_t i = 0; i < 300; ++i) {
         const outside::looks::Person person = generator.MakePerson(i, i % 2 == 0);
         EXPECT_TRUE(seen.emplace(person.Equipment(), person.colours).second) << i;
         for (const auto& [material, colour] : person.colours) {
-            const bool isOffered = !material.starts_with("Wear_") || room.find(colour) != room.npos;
-            EXPECT_TRUE(isOffered) << "no friend can choose " << colour;
+            const bool isClothes = material.starts_with("Wear_");
+            const bool isOffered = fittingRoom.find(colour) != fittingRoom.npos;
+            EXPECT_TRUE(isOffered || !isClothes) << "not offered: " << colour;
         }
-        if (i >= 10) continue;
-        const Figure& figure = Dress(person.isWoman, person.Equipment(), person.Surface());
+    }
+}
+
+TEST_F(FigureTest, GeneratedShapeAndColoursAreShownUnchanged) {
+    // The limits for shapes from other players must not change the generated ones.
+    LookGenerator generator({BUILD_FOLDER "/content/assets"});
+    for (uint64_t i = 0; i < 10; ++i) {
+        const outside::looks::Person person = generator.MakePerson(i, i % 2 == 0);
+        const Figure& figure = AddDressedFigure(person.isWoman, person.Equipment(), person.Surface());
         for (const auto& [name, bone] : person.bones) {
-            const engine::Transform& worn = *figure.Bones().BoneDic.at(name);
+            const engine::Transform& shown = *figure.Bones().BoneDic.at(name);
             const Vector3 size(static_cast<float>(bone.size[0]), static_cast<float>(bone.size[1]),
                                static_cast<float>(bone.size[2]));
-            EXPECT_LT(Distance(worn.LocalScale(), size), 0.001f) << i << " " << name;
+            EXPECT_LT(Distance(shown.LocalScale(), size), 0.001f) << i << " " << name;
         }
         EXPECT_EQ(ColoursOf(person.Surface()).size(), person.colours.size());
     }

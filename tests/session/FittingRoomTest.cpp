@@ -8,7 +8,8 @@
 
 namespace Hotfix {
 
-/// The fitting room's window, with the shipped tables.
+/// The window in which users choose their look, with the shipped tables of clothes. Before each test, the
+/// user hasn't signed in.
 class FittingRoomTest : public PanelTest {
 protected:
     FittingRoomTest() {
@@ -33,38 +34,41 @@ protected:
         session->Login("me", "token", false, "");
         session->GetRoleList(nullptr);
         library.Answer("world_get_role_list", 0,
-                       Read<QELBase::Proto::SCRoleListRes>("arrPlayerList{" + Player(5, "Me") +
+                       Read<QELBase::Proto::SCRoleListRes>("arrPlayerList{" + PlayerFields(5, "Me") +
                                                            " equipment:'" + Outfit(hair) + "'}"));
     }
+    /// Returns the window, or null if it isn't open.
     static engine::Maybe<FittingRoom> Room() { return engine::Scenes::Get().FindFirst<FittingRoom>(true); }
+    /// Returns whether the fitting room marks this hair as the chosen one.
+    static bool IsChosen(const std::string& hair) {
+        const auto thing = Room()->Owner().Find("Panel/Scroll/List/Things/Thing" + hair + "/Chosen");
+        return thing && thing->Active();
+    }
 };
 
-TEST_F(FittingRoomTest, ItShowsNobodyButTheUserAsTheyAreNow) {
-    // Without a connection to the server, the fitting room doesn't open.
+TEST_F(FittingRoomTest, RoomNeedsConnectionAndShowsLatestLook) {
     session->Disconnect(true);
     FittingRoom::Open();
-    EXPECT_THAT(Toasts(), testing::ElementsAre("fitting_closed"));
+    EXPECT_THAT(WaitForToasts(), testing::ElementsAre("fitting_closed"));
     EXPECT_FALSE(Room());
 
+    // With a connection, it opens.
     LogIn(2003006);
     FittingRoom::Open();
-    const auto isThere = [] { return Room() && Room()->Owner().Find("Panel/Pages/Clothes"); };
-    ASSERT_TRUE(app.RunUntil(isThere));
-    const auto isChosen = [](const char* hair) {
-        const auto thing =
-            Room()->Owner().Find(std::string("Panel/Scroll/List/Things/Thing") + hair + "/Chosen");
-        return thing && thing->Active();
-    };
-    EXPECT_TRUE(isChosen("2003006"));
-    // The user has changed the hair on another device. "Save" can still be pressed until the loading screen
-    // appears.
+    ASSERT_TRUE(app.RunUntil([] { return Room() && Room()->Owner().Find("Panel/Pages/Clothes"); }));
+    EXPECT_TRUE(IsChosen("2003006"));
+
+    // The user has changed the hair on another device, and then signs in here again. "Save" can still be
+    // pressed until the loading screen appears, but must not bring the old hair back.
     LogIn(2003005);
     library.TakeCalls();
     Room()->Owner().Find("Panel/Footer/Save")->GetComponent<engine::ui::Button>()->Press();
     EXPECT_THAT(library.TakeCalls(), testing::Not(testing::Contains(testing::HasSubstr("change_role"))));
+
+    // The loading screen hides the room for a while.
     Room()->Owner().SetActive(false);
     Room()->Owner().SetActive(true);
-    EXPECT_TRUE(app.RunUntil([&] { return isChosen("2003005"); }));
+    EXPECT_TRUE(app.RunUntil([] { return IsChosen("2003005"); }));
 }
 
 }  // namespace Hotfix

@@ -35,14 +35,18 @@ protected:
     std::unique_ptr<LookDraft> MakeDraft() const {
         return std::make_unique<LookDraft>(body, face.FaceNodeSet, ShapeLimits(controls));
     }
-    const ControlItem& ControlOf(ControlItem::ControlType type) const {
+    /// Returns the first slider for the body or for the head.
+    const ControlItem& FirstControl(ControlItem::ControlType type) const {
         return *controls.controlData.at(type).begin()->second;
     }
+    /// Returns the changed bones in the text of a shape. Such a text has these bones as JSON, and then the
+    /// height in metres by which the whole body is raised: "{…}#0.02#".
     static JsonData BonesIn(const std::string& text) {
         return JsonData::Parse(text.substr(0, text.find('#')));
     }
 
     const std::string Tables = BUILD_FOLDER "/content/assets/cfg/";
+    /// The text of an unchanged shape.
     const std::string AtRest = "{}#0#";
     CustomizationAvatarControlData controls;
     CustomizationAvatarFaceNodeData face;
@@ -50,37 +54,55 @@ protected:
     std::unique_ptr<LookDraft> draft;
 };
 
-TEST_F(LookTest, EverySliderShapesBothSidesAndReadsBackAsItWasPut) {
+TEST_F(LookTest, EverySliderPositionIsSavedAndRead) {
     BodyShape& shape = draft->shape;
     EXPECT_EQ(shape.Write(), AtRest);
     for (const auto& [group, list] : controls.controlData) {
         for (const auto& [id, control] : list) {
             SCOPED_TRACE(id);
-            for (const float share : {0.1f, 0.8f}) {
-                shape.Set(*control, share);
-                EXPECT_NEAR(shape.ValueOf(*control), share, 0.01f);
+            for (const float position : {0.1f, 0.8f}) {
+                shape.Set(*control, position);
+                EXPECT_NEAR(shape.ValueOf(*control), position, 0.01f);
+
+                // A slider for both sides of the body, such as the one for the arms, changes two bones.
                 const std::string text = shape.Write();
-                EXPECT_EQ(BonesIn(text).Count(), control->mirror[0] == 1 ? 2 : 1) << text;
+                const bool isMirrored = control->mirror[0] == 1;
+                EXPECT_EQ(BonesIn(text).Count(), isMirrored ? 2 : 1) << text;
+
                 shape.Read(text);
                 EXPECT_EQ(shape.Write(), text);
             }
+
+            // In the middle, a slider changes nothing.
             shape.Set(*control, 0.5f);
             EXPECT_EQ(shape.Write(), AtRest);
         }
     }
 }
 
-TEST_F(LookTest, FaceAndBodyAreResetEachByItself) {
+TEST_F(LookTest, TallerBodyIsRaisedToStandOnGround) {
+    // The first slider for the body makes hips and legs taller. Unless the body is raised, its feet are in
+    // the ground.
+    draft->shape.Set(FirstControl(ControlItem::CONTROL_BODY), 1);
+
+    const std::string text = draft->shape.Write();
+    const float metresRaised = std::stof(text.substr(text.find('#') + 1));
+    EXPECT_GT(metresRaised, 0.01f);
+}
+
+TEST_F(LookTest, FaceAndBodyAreResetSeparately) {
     BodyShape& shape = draft->shape;
-    shape.Set(ControlOf(ControlItem::CONTROL_BODY), 1);
+    shape.Set(FirstControl(ControlItem::CONTROL_BODY), 1);
     const std::string onlyBody = shape.Write();
-    EXPECT_GT(std::stof(onlyBody.substr(onlyBody.find('#') + 1)), 0.01f)
-        << "longer legs still end on the ground";
-    shape.Set(ControlOf(ControlItem::CONTROL_HEAD), 1);
+    shape.Set(FirstControl(ControlItem::CONTROL_HEAD), 1);
     const std::string both = shape.Write();
     EXPECT_NE(both, onlyBody);
+
+    // Reset the head, and keep the body.
     shape.Reset(ControlItem::CONTROL_HEAD);
     EXPECT_EQ(shape.Write(), onlyBody);
+
+    // Reset the body, and keep the head. Then reset that, too.
     shape.Read(both);
     shape.Reset(ControlItem::CONTROL_BODY);
     EXPECT_NE(shape.Write(), AtRest);
@@ -88,51 +110,63 @@ TEST_F(LookTest, FaceAndBodyAreResetEachByItself) {
     EXPECT_EQ(shape.Write(), AtRest);
 }
 
-TEST_F(LookTest, AGeneratedFaceStaysWithinTheControls) {
+TEST_F(LookTest, GeneratedFaceIsLimitedToBonesAndRangeOfSliders) {
     BodyShape& shape = draft->shape;
-    const std::string bone = ControlOf(ControlItem::CONTROL_HEAD).controlName[0];
+    const std::string bone = FirstControl(ControlItem::CONTROL_HEAD).controlName[0];
     const BodyShape::FaceNodes nodes{{1, bone}};
-    LOM::Ivra::BonePointData points{{"elsewhere"}, {{{1, 1, 1}, {}, {}}}};
-    EXPECT_FALSE(shape.CanApplyFace(points, nodes));
+    const LOM::Ivra::BonePointData unknownFace{{"elsewhere"}, {{{1, 1, 1}, {}, {}}}};
+    EXPECT_FALSE(shape.CanApplyFace(unknownFace, nodes));
 
-    // Move the bone a kilometre away, and turn it inside out.
-    points = {{bone}, {{{0, 1000, 0}, {}, {-5, -5, -5}}}};
-    ASSERT_TRUE(shape.CanApplyFace(points, nodes));
-    shape.ApplyFace(points, nodes);
-    const BodyShape::Face kept = shape.WriteFace(nodes);
-    EXPECT_LT(kept.m_faceNodeDatas[0][0].y, 0.05);
-    EXPECT_GT(kept.m_faceNodeDatas[0][2].x, -0.6);
+    // Position, rotation and scale: this moves the bone a kilometre away, and turns it inside out.
+    const LOM::Ivra::BonePointData extremeFace{{bone}, {{{0, 1000, 0}, {}, {-5, -5, -5}}}};
+    ASSERT_TRUE(shape.CanApplyFace(extremeFace, nodes));
+    shape.ApplyFace(extremeFace, nodes);
+
+    // What's left are a few centimetres, and a scale that isn't below 0.4: it's stored as the difference
+    // to 1.
+    const BodyShape::Face limitedFace = shape.WriteFace(nodes);
+    const auto& values = limitedFace.m_faceNodeDatas[0];
+    EXPECT_LT(values[0].y, 0.05);
+    EXPECT_GT(values[2].x, -0.6);
+
+    // The limited face is within the range, so it can be applied again without another change.
     const std::string text = shape.Write();
-    shape.ApplyFace(kept, nodes);
+    shape.ApplyFace(limitedFace, nodes);
     EXPECT_EQ(shape.Write(), text);
 }
 
-TEST_F(LookTest, ASavedLookIsTheOneThatOpensNextTime) {
+TEST_F(LookTest, SavedLookIsRestored) {
+    // There are two items: the top 7 for everybody, and the hair 8, which has no model for women.
     auto& items = AvatarClothingPropsManager::Instance().staticIDInfoDict;
-    const auto before = std::exchange(items, {{7, {7, "f_tee", "m_tee", 102}}, {8, {8, "", "m_quiff", 30}}});
+    const auto itemsBefore =
+        std::exchange(items, {{7, {7, "f_tee", "m_tee", 102}}, {8, {8, "", "m_quiff", 30}}});
     draft = MakeDraft();
-    EXPECT_FALSE(draft->PutOn(8)) << "there is none for women";
+    EXPECT_FALSE(draft->PutOn(8));
     EXPECT_TRUE(draft->PutOn(7));
+
+    // Dye the top orange, and change the face. A group of materials has a colour if one of them is dyed.
     draft->colours["Wear_tee"] = {1, 0.5f, 0, 1};
-    EXPECT_TRUE(draft->ChosenColour({"Trim", "Wear_tee"})) << "one that is dyed is enough";
-    draft->shape.Set(ControlOf(ControlItem::CONTROL_HEAD), 0.9f);
+    EXPECT_TRUE(draft->ChosenColour({"Trim", "Wear_tee"}));
+    draft->shape.Set(FirstControl(ControlItem::CONTROL_HEAD), 0.9f);
     const Look saved = draft->ToLook();
 
-    const std::unique_ptr<LookDraft> next = MakeDraft();
-    next->SetLook(saved);
-    EXPECT_TRUE(next->IsWearing(7));
-    EXPECT_EQ(ToHex(next->colours.at("Wear_tee")), "#FF8000");
-    EXPECT_EQ(next->ToLook(), saved);
-    // Older looks contain the colour "Trim". It must be ignored, or it would dye the soles of all shoes.
-    draft->colours["Trim"] = {1, 0, 0, 1};
-    next->SetLook(draft->ToLook());
-    EXPECT_EQ(next->ToLook(), saved);
+    const std::unique_ptr<LookDraft> opened = MakeDraft();
+    opened->SetLook(saved);
+    EXPECT_TRUE(opened->IsWearing(7));
+    EXPECT_EQ(ToHex(opened->colours.at("Wear_tee")), "#FF8000");
+    EXPECT_EQ(opened->ToLook(), saved);
 
+    // Older looks contain the colour "Trim". It's ignored, because it would dye the soles of all shoes.
+    draft->colours["Trim"] = {1, 0, 0, 1};
+    opened->SetLook(draft->ToLook());
+    EXPECT_EQ(opened->ToLook(), saved);
+
+    // Worn items are kept even if the list of items lacks them.
     items.Clear();
-    const std::unique_ptr<LookDraft> unlisted = MakeDraft();
-    unlisted->SetLook(saved);
-    EXPECT_EQ(unlisted->ToLook(), saved) << "what the list of items lacks is kept";
-    items = before;
+    const std::unique_ptr<LookDraft> openedWithoutItems = MakeDraft();
+    openedWithoutItems->SetLook(saved);
+    EXPECT_EQ(openedWithoutItems->ToLook(), saved);
+    items = itemsBefore;
 }
 
 }  // namespace Hotfix

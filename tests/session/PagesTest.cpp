@@ -13,26 +13,34 @@ namespace Hotfix {
 
 using namespace Telvo::Zuzi::QEL::MetaCore;
 
-class PagesTest : public engine::test::SceneTest {};
+/// The component that manages web pages, and a window with a page. A fake replaces the browser.
+class PagesTest : public engine::test::SceneTest {
+protected:
+    PagesTest() {
+        engine::SceneObject::Create("Pages")->AddComponent<WebPages>();
+        engine::SceneObject* object = engine::SceneObject::Create("Window", nullptr, true);
+        window = object->AddComponent<Telvo::Spheral::PanowebTopBar>();
+    }
 
-TEST_F(PagesTest, WhoSignsOutLeavesNoPageAndNoCookies) {
     FakeBrowser browser;
-    engine::SceneObject::Create("Pages")->AddComponent<WebPages>();
-    engine::SceneObject* object = engine::SceneObject::Create("Window", nullptr, true);
-    const engine::Ref<engine::Component> window = object->AddComponent<Telvo::Spheral::PanowebTopBar>();
+    /// Becomes null when the window is closed.
+    engine::Ref<engine::Component> window;
+};
+
+TEST_F(PagesTest, SignOutClosesPagesAndClearsCookies) {
     GlobalData::SendCoreEvent(Message::CoreEventType::EnterSpace);
     EXPECT_EQ(browser.Calls(), engine::test::Lines());
+
     GlobalData::SendCoreEvent(Message::CoreEventType::Logout);
     EXPECT_EQ(browser.Calls(), (engine::test::Lines{"clear windows", "clear panels"}));
     EXPECT_FALSE(window);
 }
 
-TEST_F(PagesTest, APageStaysAfterALostLineButNotOnTheWayToAnotherSpace) {
-    engine::SceneObject::Create("Pages")->AddComponent<WebPages>();
-    engine::SceneObject* object = engine::SceneObject::Create("Window", nullptr, true);
-    const engine::Ref<engine::Component> window = object->AddComponent<Telvo::Spheral::PanowebTopBar>();
+TEST_F(PagesTest, PageStaysAfterReconnectButClosesInAnotherSpace) {
+    // After a reconnect, the client reports again that it has entered the space.
     GlobalData::SendCoreEvent(Message::CoreEventType::EnterWorldSpaceSuccessed);
     EXPECT_TRUE(window);
+
     const auto& space = NetworkManager::Instance()->CurrentSpace =
         std::make_shared<World::Protocol::Defines::SpaceInfo>();
     space->Id = 103;
@@ -43,26 +51,31 @@ TEST_F(PagesTest, APageStaysAfterALostLineButNotOnTheWayToAnotherSpace) {
 
 class BoardTest : public PanelTest {};
 
-TEST_F(BoardTest, TheNewsBoardShowsItsPrintUntilThePageCanBeLoaded) {
+TEST_F(BoardTest, NewsBoardHidesFailedPageAndRetriesAfterAMinute) {
     FakeBrowser browser;
     engine::web::Start(app);
     Telvo::APPFramework::ServiceManager::RegisterServiceByAssembly(RestApi::BackendServices());
+    // The page lies over the board's printed news.
     SceneObject* object = SceneObject::Create("Board");
-    SceneObject* sheet = SceneObject::Create("Page", object);
-    sheet->SetActive(false);
+    SceneObject* page = SceneObject::Create("Page", object);
+    page->SetActive(false);
     object->SetActive(false);
     const auto board = object->AddComponent<NewsBoard>();
-    board->page = sheet->AddComponent<engine::WebPage>();
+    board->page = page->AddComponent<engine::WebPage>();
     object->SetActive(true);
+
+    // The page is loaded when the user has been near the board for 2 seconds.
     Run(3);
-    EXPECT_TRUE(sheet->Active());
+    EXPECT_TRUE(page->Active());
     EXPECT_THAT(browser.Calls(), testing::SizeIs(1));
+
+    // Loading fails. The next attempt begins after 60 seconds, and again waits for 2 seconds.
     board->page->failed.Raise("https://town/news");
-    EXPECT_FALSE(sheet->Active());
+    EXPECT_FALSE(page->Active());
     Run(59);
     EXPECT_THAT(browser.Calls(), testing::IsEmpty());
     Run(5);
-    EXPECT_TRUE(sheet->Active());
+    EXPECT_TRUE(page->Active());
     EXPECT_THAT(browser.Calls(), testing::SizeIs(1));
 }
 

@@ -25,7 +25,8 @@ struct FakeMicrophone : engine::MicrophoneDevice {
     bool isTaken = false;
 };
 
-/// Base class for tests of the panels in session/. Uses the shipped views.
+/// Base class for tests of the panels in session/, with the shipped views. Before each test, no panel is
+/// open, and no microphone is connected. `profile` is the device: "phone", "desktop" or "headset".
 class PanelTest : public Rtc::VoiceTest {
 protected:
     struct Boot : UI::UiTest {
@@ -52,8 +53,9 @@ protected:
     }
 
     void TearDown() override {
-        UI::TipsQueManager::Instance().ClearQueue();
         VoiceTest::TearDown();
+        // The queue outlives the test. A call that ends only now has added a toast to it.
+        UI::TipsQueManager::Instance().ClearQueue();
     }
 
     /// Waits until the panel has this button and it's visible, and presses it.
@@ -68,9 +70,30 @@ protected:
         found->Press();
     }
 
-    /// Returns the texts of all toasts that appear in the next two seconds. It takes so long because the
-    /// first toast has to be loaded.
-    Lines Toasts() {
+    static void ConnectMicrophone() { engine::Microphone::SetDevices({std::make_shared<FakeMicrophone>()}); }
+
+    /// Puts the user into a call: the other player, id 9, accepts it.
+    void BeginCall() {
+        voice->phoneInfo = {"Call", "C"};
+        AnswerCall("Accept");
+    }
+
+    /// Sends the server's list of friends, such as "arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}".
+    /// The note is the user's own name for the friend.
+    void SendFriends(const std::string& list) {
+        library.Event("world_set_friend_event_callback", 3,
+                      Read<QELBase::Proto::SCMsgFriendListRes>("msgList{" + list + "}"));
+    }
+    /// Sends the server's list of players who want to be the user's friends, such as
+    /// "arrApplys{nRoleID:9 strUserName:'Wu' nUnixStamp:1}".
+    void SendFriendRequests(const std::string& list) {
+        library.Event("world_set_friend_event_callback", 2,
+                      Read<QELBase::Proto::SCMsgFriendApplyListRes>("msgList{" + list + "}"));
+    }
+
+    /// Runs for two seconds, and returns the texts of the toasts that appear in that time. It takes so long
+    /// because the first toast has to be loaded.
+    Lines WaitForToasts() {
         Lines texts;
         const double end = app.clock.Time() + 2;
         app.RunUntil([&] {

@@ -19,7 +19,8 @@ namespace Hotfix {
 
 using engine::Scenes;
 
-/// Fixture with the panels that can be opened in a space. Tests open them in pairs, one over the other.
+/// The panels that can be opened in a space, on each device: the parameter is "phone", "desktop" or
+/// "headset". Before each test, all of them are closed.
 class SidePanelTest : public PanelTest, public testing::WithParamInterface<const char*> {
 protected:
     SidePanelTest() : PanelTest(GetParam()) {
@@ -56,15 +57,21 @@ protected:
         std::function<void()> open, close;
         std::function<bool()> isOpen;
     };
+    void OpenAndWait(const View& view) {
+        view.open();
+        EXPECT_TRUE(app.RunUntil(view.isOpen));
+        Run(0.2);
+    }
+
     const View menu{"the menu's list", [this] { Press("UI/StatusBar.prefab", "TopRight/Menu"); },
                     [] { Scenes::Get().FindFirst<SettingsPart>()->Owner().Destroy(); },
                     [] { return bool(Scenes::Get().FindFirst<SettingsPart>()); }};
-    const View guide{
-        "the guide", [] { UserPart<Guide>().Open(); }, [] { UserPart<Guide>().Close(); },
-        [] {
-            return Scenes::Get().Find("BeginnerGuideMobile") || Scenes::Get().Find("BeginnerGuidePC") ||
-                   Scenes::Get().Find("BeginnerGuideVR");
-        }};
+    const View guide{"the guide", [] { UserPart<Guide>().Open(); }, [] { UserPart<Guide>().Close(); },
+                     [] {
+                         return Scenes::Get().Find("BeginnerGuideMobile") ||
+                                Scenes::Get().Find("BeginnerGuidePC") ||
+                                Scenes::Get().Find("BeginnerGuideVR");
+                     }};
     const View assistant{"the assistant", [] { UserPart<Assistant>().Open(); },
                          [] { UserPart<Assistant>().Close(); },
                          [] {
@@ -77,66 +84,73 @@ protected:
                        [] { Choices().SetActive(false); }, [] { return Choices().Active(); }};
 };
 
-TEST_P(SidePanelTest, WhatOpensIsSeenAndCoversNothing) {
-    const std::string profile = GetParam();
+TEST_P(SidePanelTest, PanelClosesOthersInSamePlace) {
+    const std::string device = GetParam();
     std::vector<const View*> views{&menu, &assistant, &talks, &choices};
-    // On a phone, the guide fills the screen and closes the other panels. The end of this test checks that.
-    if (profile != "phone") views.push_back(&guide);
+    // On a phone, the guide fills the screen. See PhonePanelTest.
+    if (device != "phone") views.push_back(&guide);
     // On a phone or desktop, the menu has its own place on the screen, and so has the desktop's guide. Each
     // of them can be open together with another panel.
-    const auto liesAside = [&](const View* view) {
-        return profile != "headset" && (view == &menu || view == &guide);
+    const auto hasOwnPlace = [&](const View* view) {
+        return device != "headset" && (view == &menu || view == &guide);
     };
-    const auto open = [&](const View* view) {
-        view->open();
-        EXPECT_TRUE(app.RunUntil(view->isOpen));
-        Run(0.2);
-    };
+
     for (const View* first : views) {
         for (const View* second : views) {
             if (first == second) continue;
             SCOPED_TRACE(engine::Format("{0}, and then {1}", first->name, second->name));
-            open(first);
-            open(second);
+            OpenAndWait(*first);
+            OpenAndWait(*second);
             EXPECT_TRUE(second->isOpen());
-            EXPECT_EQ(first->isOpen(), liesAside(first) || liesAside(second));
+            EXPECT_EQ(first->isOpen(), hasOwnPlace(first) || hasOwnPlace(second));
+
             for (const View* view : views)
                 if (view->isOpen()) view->close();
             Run(0.1);
         }
     }
-    if (profile != "phone") return;
-    for (const View* view : {&assistant, &talks, &choices}) {
-        open(view);
-        open(&guide);
-        EXPECT_FALSE(view->isOpen()) << "the guide is over " << view->name;
-        guide.close();
-    }
 }
 
-TEST_P(SidePanelTest, WhatIsOpenStaysAfterALostLineButNotInAnotherSpace) {
+TEST_P(SidePanelTest, OpenPanelStaysAfterReconnectButClosesInAnotherSpace) {
     SceneObject& bar = Views().GetPanel("UI/TheatreBar.prefab")->Owner();
-    const auto arrive = [&](uint64_t space) {
-        Enter(1, space);
-        // The bar closes before the client announces the new space.
+    const auto arriveIn = [&](uint64_t space) {
+        EnterSpace(1, space);
+        // The bar closes before the client announces the space.
         Views().Close(&bar);
         Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
         Views().Open(&bar);
         Run(0.1);
     };
-    arrive(2);
+    arriveIn(2);
     for (const View* view : {&menu, &choices}) {
         view->open();
         ASSERT_TRUE(app.RunUntil(view->isOpen));
         Run(0.2);
-        arrive(2);
+
+        // After a reconnect, the user enters the same space again.
+        arriveIn(2);
         EXPECT_TRUE(view->isOpen()) << view->name;
-        arrive(3);
-        arrive(2);
+
+        // Coming back doesn't open the panel again.
+        arriveIn(3);
+        arriveIn(2);
         EXPECT_FALSE(view->isOpen()) << view->name;
     }
 }
 
 INSTANTIATE_TEST_SUITE_P(Profiles, SidePanelTest, testing::Values("phone", "desktop", "headset"));
+
+class PhonePanelTest : public SidePanelTest {};
+
+TEST_P(PhonePanelTest, GuideClosesAllOtherPanels) {
+    for (const View* view : {&assistant, &talks, &choices}) {
+        OpenAndWait(*view);
+        OpenAndWait(guide);
+        EXPECT_FALSE(view->isOpen()) << view->name;
+        guide.close();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Profiles, PhonePanelTest, testing::Values("phone"));
 
 }  // namespace Hotfix

@@ -29,7 +29,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 /// Two users sign in to the same running client, one after the other. All data of the first user contains
-/// "secret".
+/// "secret". Before each test, nobody has signed in.
 class SignOutTest : public PanelTest {
 protected:
     SignOutTest() : PanelTest("desktop") {
@@ -60,13 +60,14 @@ protected:
         session->Login(account, "token", false, "");
         Tell(MetaCore::Message::CoreEventType::LoginSuccessed);
         session->GetRoleList(nullptr);
-        const std::string player = Player(role, account);
+        const std::string player = PlayerFields(role, account);
         library.Answer("world_get_role_list", 0, Read<Proto::SCRoleListRes>("arrPlayerList{" + player + "}"));
         library.WorldEvent(
-            8, Read<Proto::SCEnterWordSpaceUpd>("msgWorld{msgObject{instanceID{nID:1}}} "
-                                                "msgWorldSpace{msgObject{instanceID{nID:2} varPool{}}} "
-                                                "msgPlayer{msgPlayer{" +
-                                                player + " msgPackItems{} msgTask{} msgTaskActivity{}}}"));
+            static_cast<int32_t>(World::Protocol::Defines::WorldEventType::ENTER_WORLD_SUCCESS),
+            Read<Proto::SCEnterWordSpaceUpd>("msgWorld{msgObject{instanceID{nID:1}}} "
+                                             "msgWorldSpace{msgObject{instanceID{nID:2} varPool{}}} "
+                                             "msgPlayer{msgPlayer{" +
+                                             player + " msgPackItems{} msgTask{} msgTaskActivity{}}}"));
         Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
         app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
         Run(0.5);
@@ -85,7 +86,7 @@ protected:
         return SidePanel::FindOpen()->Owner();
     }
     /// Returns all texts in the scene, visible or not.
-    static Lines Texts() {
+    static Lines AllTexts() {
         Lines texts;
         for (const auto* text : engine::Scenes::Get().FindAll<engine::ui::TextGraphic>(true))
             texts.push_back(text->Text());
@@ -111,59 +112,71 @@ protected:
         Telvo::APPFramework::ServiceManager::Get<World::Protocol::IMessageService>();
 };
 
-TEST_F(SignOutTest, WhoSignsInNextFindsNothingOfTheFirst) {
-    const auto secrets = Contains(HasSubstr("secret"));
+TEST_F(SignOutTest, NextUserSeesNothingOfPreviousUser) {
+    const auto containsSecret = Contains(HasSubstr("secret"));
+
+    // Ann leaves secrets in all places where she can write: in a message, in the search for friends, and in
+    // the assistant's panel.
     SignIn("Ann", 5);
-    SocialPanel& panel = OpenTalk();
-    SetTextIn(*panel.talk->field, "secret draft");
+    SocialPanel& annsPanel = OpenTalk();
+    SetTextIn(*annsPanel.talk->field, "secret draft");
     app.RunFrame(0.01);
-    panel.Back();
-    panel.friendsTab->SetIsOn(true);
-    SetTextIn(*panel.friends->wanted, "secret search");
+    annsPanel.Back();
+    annsPanel.friendsTab->SetIsOn(true);
+    SetTextIn(*annsPanel.friends->wanted, "secret search");
     app.RunFrame(0.01);
-    SceneObject& card = OpenAssistant();
+    SceneObject& assistantPanel = OpenAssistant();
     UserPart<Assistant>().Ask("A secret?");
-    SetTextIn(*card.Find("Row/Field"), "secret question");
+    SetTextIn(*assistantPanel.Find("Row/Field"), "secret question");
     UserPart<Assistant>().EnableWakeWord(true);
+    // Several toasts wait for their turn.
     for (int i = 0; i < 5; ++i) UI::Utils::ShowTips("secret " + engine::ToText(i));
     ASSERT_TRUE(app.RunUntil([] { return bool(engine::Scenes::Get().FindFirst<UI::Tips>()); }));
-    EXPECT_THAT(Texts(), secrets);
+    EXPECT_THAT(AllTexts(), containsSecret);
     UserPart<Guide>().Open();
 
+    // Ann signs out. Her friends and messages, which the client had requested before, arrive only now.
     MetaEntrance::Login::OnLogout();
-    // These responses arrive only after the sign-out.
     library.Answer("world_get_friend_list", 0, FriendList());
     library.Answer("world_get_c2c_record_list", 0, TalkList());
     library.AnswerAll(0);
     for (int i = 0; i < 60; ++i) {
         app.RunFrame(0.05);
-        EXPECT_THAT(Texts(), Not(secrets));
+        EXPECT_THAT(AllTexts(), Not(containsSecret));
     }
     EXPECT_FALSE(UI::UIManager::Instance()->GetPanel("UI/StatusBar.prefab"));
 
+    // Bo signs in, and opens the assistant's panel.
     SignIn("Bo", 6);
     EXPECT_FALSE(Assistant::IsWakeWordEnabled());
     OpenAssistant();
-    EXPECT_THAT(Texts(), Not(secrets));
-    SocialPanel& own = OpenTalk();
-    own.Back();
-    EXPECT_EQ(own.talks->empty->Text(), "") << "nobody knows yet";
+    EXPECT_THAT(AllTexts(), Not(containsSecret));
+
+    // Bo opens the list of chats. It only says that there are none when the server has answered.
+    SocialPanel& bosPanel = OpenTalk();
+    bosPanel.Back();
+    EXPECT_EQ(bosPanel.talks->empty->Text(), "");
     library.Answer("world_get_c2c_record_list", 0, "");
     Run(0.5);
-    EXPECT_EQ(own.talks->empty->Text(), "talk_none");
-    own.friendsTab->SetIsOn(true);
+    EXPECT_EQ(bosPanel.talks->empty->Text(), "talk_none");
+
+    // Bo opens the list of friends.
+    bosPanel.friendsTab->SetIsOn(true);
     Run(0.5);
-    EXPECT_THAT(Texts(), Not(secrets));
+    EXPECT_THAT(AllTexts(), Not(containsSecret));
     EXPECT_EQ(UserPart<Talks>().UnreadCount(), 0);
 }
 
-TEST_F(SignOutTest, WhoeverCallsMeanwhileIsRefused) {
+TEST_F(SignOutTest, RingingCallIsRefusedAtSignOut) {
     SignIn("Ann", 5);
     library.Event("world_set_phone_event_callback", 0,
                   Read<Rtc::Proto::SCMsgPhoneCallUpd>("msgSrcObjID{nID:9}"));
     EXPECT_EQ(UserPart<Calls>().CurrentState(), Calls::State::Ringing);
     TakeCalls();
+
     MetaEntrance::Login::OnLogout();
+
+    // The caller is 9. The 0 means that the call isn't accepted, and the 2 that it's refused.
     EXPECT_THAT(TakeCalls(), Contains("world_phone_answer 9 0 2"));
 }
 

@@ -21,8 +21,8 @@ using engine::RectangleTransform;
 using testing::Contains;
 using testing::ElementsAre;
 
-/// The panel with conversations and friends. The server sends no messages: tests add them to the
-/// conversation.
+/// The panel with conversations and friends. Before each test, it's closed, and the user has no friends and
+/// no messages. The other player in most tests is Wu, whose id is 9.
 class SocialPanelTest : public PanelTest {
 protected:
     explicit SocialPanelTest(const std::string& profile = "desktop") : PanelTest(profile) {
@@ -37,7 +37,7 @@ protected:
         boot->AddComponent<Assistant>();
         boot->AddComponent<Calls>();
         ChooseRole();
-        Enter(1, 2);
+        EnterSpace(1, 2);
         Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
         library.AnswerAll(0);
     }
@@ -46,12 +46,14 @@ protected:
         PanelTest::TearDown();
     }
 
+    /// Opens the panel with the conversation with Wu.
     SocialPanel& OpenTalk() {
         SocialPanel::OpenTalk(9, "Wu");
         EXPECT_TRUE(app.RunUntil([] { return bool(SocialPanel::Find()); }));
         return *SocialPanel::Find();
     }
-    static void Say(Conversation& talk, uint64_t time) {
+    /// Adds a message from Wu to their conversation. Its text is the time in milliseconds.
+    static void AddMessage(Conversation& talk, uint64_t time) {
         talk.Add(std::make_shared<ChatLine>(
             ChatLine{.id = time, .time = time, .from = 9, .text = engine::ToText(time)}));
     }
@@ -61,114 +63,171 @@ protected:
     Talks* talks;
 };
 
-TEST_F(SocialPanelTest, WhatIsReadStaysWhereItIsWhileMoreComes) {
+// --- The messages
+
+TEST_F(SocialPanelTest, ConversationFollowsNewMessagesUnlessUserReadsOlderOnes) {
     SocialPanel& panel = OpenTalk();
     const auto talk = talks->Open({9, ""});
     engine::ui::ScrollView& view = *panel.talk->column->GetComponent<engine::ui::ScrollView>();
-    const auto placeOf = [&](const std::string& text) {
+    // Returns the height at which a message is shown; NAN if it isn't.
+    const auto heightOf = [&](const std::string& text) {
         for (const auto* label : view.Owner().GetComponentsBelow<engine::ui::Label>())
             if (label->Text() == text) return label->Rectangle().Position().y;
         return NAN;
     };
-    for (uint64_t time = 100; time < 160; ++time) Say(*talk, time);
-    Run(1);
-    const float lowest = placeOf("159");
-    Say(*talk, 160);
-    Run(1);
-    EXPECT_NEAR(placeOf("160"), lowest, 1) << "the end is followed";
 
+    // There are more messages than the panel has room for. A new one takes the place of the last one.
+    for (uint64_t time = 100; time < 160; ++time) AddMessage(*talk, time);
+    Run(1);
+    const float lowestPlace = heightOf("159");
+    AddMessage(*talk, 160);
+    Run(1);
+    EXPECT_NEAR(heightOf("160"), lowestPlace, 1);
+
+    // The user scrolls up. Then two new messages arrive, and two old ones are loaded.
     engine::ui::PointerData finger;
     finger.scroll = {0, 10};
     view.OnScroll(finger);
-    const float place = placeOf("145");
-    for (const uint64_t time : {161, 99, 98, 162}) Say(*talk, time);
+    const float placeOfReadOne = heightOf("145");
+    for (const uint64_t time : {161, 99, 98, 162}) AddMessage(*talk, time);
     Run(1);
-    EXPECT_NEAR(placeOf("145"), place, 1);
-    EXPECT_LT(placeOf("162"), lowest - 1);
-    EXPECT_GT(placeOf("98"), placeOf("99"));
+    EXPECT_NEAR(heightOf("145"), placeOfReadOne, 1);
+    // The new ones are below the visible part, and the old ones in the right order.
+    EXPECT_LT(heightOf("162"), lowestPlace - 1);
+    EXPECT_GT(heightOf("98"), heightOf("99"));
 }
 
-TEST_F(SocialPanelTest, APortraitThatHasChangedOrFailedComesLater) {
-    const auto atlas = engine::Asset<engine::ui::SpriteAtlas>::Make();
-    const auto heads = MetaCore::AtlasManager::Instance();
-    const auto choose = [](const std::string& icon) {
-        MetaCore::UserHeadIconTools::UpdateAvartarHeadRes("9", icon);
-    };
-    for (const char* name : {"old", "new"}) {
-        atlas->sprites[name] = engine::ui::Sprite::Of(engine::Asset<engine::Texture>::Make(1, 1));
-        heads->HeadIconNameSet.insert(name);
-    }
-    heads->HeadIconAtlas = atlas;
-    choose(R"({"LocalPath":"old"})");
-    SocialPanel& panel = OpenTalk();
-    const auto shown = [&] { return panel.talk->face->picture->Sprite(); };
-    EXPECT_EQ(shown(), atlas->Find("old"));
-    panel.Close();
-    choose(R"({"LocalPath":"new"})");
-    OpenTalk();
-    EXPECT_EQ(shown(), atlas->Find("new"));
-
-    panel.Close();
-    choose("");
-    OpenTalk();
-    choose(R"({"LocalPath":"old"})");
-    Run(64);
-    EXPECT_EQ(shown(), atlas->Find("new"));
-    choose(R"({"LocalPath":"old"})");
-    Run(2);
-    EXPECT_EQ(shown(), atlas->Find("old"));
-}
-
-TEST_F(SocialPanelTest, WhatIsSaidAfterMidnightHasATimeOfItsOwn) {
+TEST_F(SocialPanelTest, FirstMessageOfDayShowsItsTime) {
     setenv("TZ", "UTC", 1);
     tzset();
     SocialPanel& panel = OpenTalk();
     const auto talk = talks->Open({9, ""});
+
+    // Four messages within 4 milliseconds. The third one is the first of the year 2024.
     constexpr uint64_t Midnight = 1'704'067'200'000;
-    for (const uint64_t time : {Midnight - 2, Midnight - 1, Midnight, Midnight + 1}) Say(*talk, time);
+    for (const uint64_t time : {Midnight - 2, Midnight - 1, Midnight, Midnight + 1}) AddMessage(*talk, time);
     Run(1);
-    std::vector<bool> told;
+
+    std::vector<bool> haveTime;
     for (const auto* line : panel.talk->column->Owner().GetComponentsBelow<MessageLine>())
-        told.push_back(line->time->Owner().Active());
-    EXPECT_THAT(told, ElementsAre(true, false, true, false));
+        haveTime.push_back(line->time->Owner().Active());
+    EXPECT_THAT(haveTime, ElementsAre(true, false, true, false));
 }
 
-TEST_F(SocialPanelTest, TheFieldHoldsOneMessageAndReturnSendsIt) {
+// --- Portraits
+
+TEST_F(SocialPanelTest, PortraitIsUpdatedWhenPanelOpensAndMissingOneAfter65Seconds) {
+    // Wu's portrait is one of two pictures, "old" and "new".
+    const auto pictures = engine::Asset<engine::ui::SpriteAtlas>::Make();
+    const auto heads = MetaCore::AtlasManager::Instance();
+    for (const char* name : {"old", "new"}) {
+        pictures->sprites[name] = engine::ui::Sprite::Of(engine::Asset<engine::Texture>::Make(1, 1));
+        heads->HeadIconNameSet.insert(name);
+    }
+    heads->HeadIconAtlas = pictures;
+    const auto setPortrait = [](const std::string& icon) {
+        MetaCore::UserHeadIconTools::UpdateAvartarHeadRes("9", icon);
+    };
+    constexpr auto Old = R"({"LocalPath":"old"})", New = R"({"LocalPath":"new"})", None = "";
+
+    setPortrait(Old);
     SocialPanel& panel = OpenTalk();
-    const auto field = panel.talk->field->GetComponent<engine::ui::InputField>();
-    std::string letters;
-    for (size_t i = 0; i < Conversation::LongestMessage + 20; ++i) letters += "字";
-    field->SetText(letters);
+    const auto shownPortrait = [&] { return panel.talk->face->picture->Sprite(); };
+    EXPECT_EQ(shownPortrait(), pictures->Find("old"));
+
+    // The portrait changes while the panel is closed.
+    panel.Close();
+    setPortrait(New);
+    OpenTalk();
+    EXPECT_EQ(shownPortrait(), pictures->Find("new"));
+
+    // The portrait is missing when the panel opens. It's there soon after, but the panel keeps the last one
+    // until the next request.
+    panel.Close();
+    setPortrait(None);
+    OpenTalk();
+    setPortrait(Old);
+    Run(64);
+    EXPECT_EQ(shownPortrait(), pictures->Find("new"));
+
+    // Set it again, because it's only stored for a minute.
+    setPortrait(Old);
+    Run(2);
+    EXPECT_EQ(shownPortrait(), pictures->Find("old"));
+}
+
+// --- Writing
+
+TEST_F(SocialPanelTest, TextFieldHoldsOneMessageOfGreatestLength) {
+    const auto field = OpenTalk().talk->field->GetComponent<engine::ui::InputField>();
+    std::string tooLong;
+    for (size_t i = 0; i < Conversation::LongestMessage + 20; ++i) tooLong += "字";
+    field->SetText(tooLong);
     app.RunFrame(0.01);
     EXPECT_EQ(engine::ToCodePoints(field->Text()).size(), Conversation::LongestMessage);
-    const std::string full = field->Text();
+
+    // A letter that is typed into the full text is refused. It doesn't push out the end.
+    const std::string fullText = field->Text();
     field->MoveCaret(1);
     field->ProcessKey({.character = U'X'});
     app.RunFrame(0.01);
-    EXPECT_EQ(field->Text(), full) << "the end stays";
+    EXPECT_EQ(field->Text(), fullText);
     EXPECT_EQ(field->CaretIndex(), 1);
+}
+
+TEST_F(SocialPanelTest, ReturnKeySendsText) {
+    SocialPanel& panel = OpenTalk();
+    const auto field = panel.talk->field->GetComponent<engine::ui::InputField>();
     field->SetText(" <b>hi</b> ");
     field->ProcessKey({.code = engine::ui::KeyCode::Return});
     EXPECT_EQ(field->Text(), "");
+
+    // The message has no spaces around it, and its tags are shown as text.
     Run(0.5);
     const auto lines = panel.talk->column->Owner().GetComponentsBelow<MessageLine>();
     ASSERT_EQ(lines.size(), 1u);
     EXPECT_EQ(lines[0]->text->ShownLayout().Text(), U"<b>hi</b>");
 }
 
+TEST_F(SocialPanelTest, UnsentTextSurvivesReconnect) {
+    const auto field = OpenTalk().talk->field->GetComponent<engine::ui::InputField>();
+    field->SetText("half a li");
+    const auto reconnectInto = [&](uint64_t space) {
+        Tell(MetaCore::Message::CoreEventType::Disconnected);
+        Tell(MetaCore::Message::CoreEventType::LoginSuccessed);
+        EnterSpace(1, space);
+        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        Run(0.1);
+    };
+
+    // The panel stays open in the same space, 2.
+    reconnectInto(2);
+    EXPECT_TRUE(SocialPanel::Find());
+    EXPECT_EQ(field->Text(), "half a li");
+
+    // Another space has other conversations, so the panel closes.
+    reconnectInto(3);
+    EXPECT_FALSE(SocialPanel::Find());
+    EXPECT_EQ(field->Text(), "half a li");
+}
+
+/// The panel in a headset, where users write with a virtual keyboard.
 class HeadsetSocialPanelTest : public SocialPanelTest {
 protected:
     HeadsetSocialPanelTest() : SocialPanelTest("headset") {}
 };
 
-TEST_F(HeadsetSocialPanelTest, AMessageThatIsTooLongLosesOnlyItsEnd) {
+TEST_F(HeadsetSocialPanelTest, TooLongMessageLosesItsEnd) {
     const auto field = OpenTalk().talk->field->GetComponent<Telvo::VR::IME::VrInputField>();
     field->ActivateInputField();
+
+    // Type one letter too many, and then another one.
     for (size_t letters : {Conversation::LongestMessage + 1, size_t(1)}) {
         while (letters-- > 0) field->ProcessEvent({.character = U'字'});
         app.RunFrame(0.01);
     }
     EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::LongestMessage);
+
     // When the keyboard closes, it adds the letters of an unfinished word to the text field.
     field->ProcessEvent({.character = U'字'});
     field->DeactivateInputField();
@@ -176,72 +235,86 @@ TEST_F(HeadsetSocialPanelTest, AMessageThatIsTooLongLosesOnlyItsEnd) {
     EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::LongestMessage);
 }
 
-TEST_F(HeadsetSocialPanelTest, LettersThatWaitForAWordStayInTheirTalk) {
-    engine::Settings::Get().libraries = BUILD_FOLDER "/bin";
-    ASSERT_TRUE(app.RunUntil([] { return Telvo::VR::IME::InputMethod::IsReady(); }));
-    SocialPanel& panel = OpenTalk();
-    const auto type = [&](char32_t letter) {
-        panel.talk->field->GetComponent<Telvo::VR::IME::VrInputField>()->ActivateInputField();
+/// The user types Chinese. The keyboard keeps the typed letters until the user chooses a word for them. Code
+/// that needs the text before that adds the letters as they are.
+class UnfinishedWordTest : public HeadsetSocialPanelTest {
+protected:
+    void SetUp() override {
+        engine::Settings::Get().libraries = BUILD_FOLDER "/bin";
+        ASSERT_TRUE(app.RunUntil([] { return Telvo::VR::IME::InputMethod::IsReady(); }));
+        panel = &OpenTalk();
+    }
+
+    void TypeLetter(char32_t letter) {
+        panel->talk->field->GetComponent<Telvo::VR::IME::VrInputField>()->ActivateInputField();
         app.RunFrame(0.01);
         Telvo::VR::IME::Keyboard::VRKeyboard::Instance->ProcessKeyDown(engine::ui::KeyCode::None, letter, 0);
-    };
-    const auto draft = [&](uint64_t role) {
-        panel.ShowTalk({role, ""}, "");
-        return TextIn(*panel.talk->field);
-    };
-    type(U'n');
-    EXPECT_EQ(draft(10), "");
-    type(U'i');
-    panel.Back();
-    EXPECT_EQ(draft(9), "n");
-    EXPECT_EQ(draft(10), "i");
-    type(U'k');
-    CommitComposition(*panel.person->note);
-    EXPECT_EQ(TextIn(*panel.talk->field), "i") << "k waits for another field";
-    panel.talk->Send();
-    app.RunFrame(0.01);
-    EXPECT_EQ(TextIn(*panel.talk->field), "");
-    EXPECT_TRUE(Telvo::VR::IME::Keyboard::VRKeyboard::Instance->IsActive()) << "whoever writes goes on";
+    }
+    std::string MessageText() const { return TextIn(*panel->talk->field); }
 
-    panel.ShowTalk({0, "square"}, "");
-    type(U'b');
+    SocialPanel* panel = nullptr;
+};
+
+TEST_F(UnfinishedWordTest, LettersStayInTheirConversation) {
+    // Type "n" in the conversation with player 9, and "i" in the one with player 10.
+    TypeLetter(U'n');
+    panel->ShowTalk({10, ""}, "");
+    EXPECT_EQ(MessageText(), "");
+    TypeLetter(U'i');
+    panel->Back();
+
+    panel->ShowTalk({9, ""}, "");
+    EXPECT_EQ(MessageText(), "n");
+    panel->ShowTalk({10, ""}, "");
+    EXPECT_EQ(MessageText(), "i");
+}
+
+TEST_F(UnfinishedWordTest, LettersBelongToTheirFieldAndDisappearWhenItIsSent) {
+    SetTextIn(*panel->talk->field, "i");
+    TypeLetter(U'k');
+
+    // The letter belongs to the message, not to the note about a friend.
+    CommitComposition(*panel->person->note);
+    EXPECT_EQ(MessageText(), "i");
+
+    // Sending empties the field, and keeps the keyboard open.
+    panel->talk->Send();
+    app.RunFrame(0.01);
+    EXPECT_EQ(MessageText(), "");
+    EXPECT_TRUE(Telvo::VR::IME::Keyboard::VRKeyboard::Instance->IsActive());
+}
+
+TEST_F(UnfinishedWordTest, LettersAreKeptWhenUserIsBanned) {
+    panel->ShowTalk({0, "square"}, "");
+    TypeLetter(U'b');
+
+    // A ban of 60 seconds hides the text field in channels.
     MetaCore::NetworkManager::Instance()->unForbidTime = 60;
     app.RunFrame(0.01);
     MetaCore::NetworkManager::Instance()->unForbidTime = 0;
-    EXPECT_FALSE(panel.talk->field->Active());
-    EXPECT_EQ(TextIn(*panel.talk->field), "b");
+
+    EXPECT_FALSE(panel->talk->field->Active());
+    EXPECT_EQ(MessageText(), "b");
 }
 
-TEST_F(SocialPanelTest, WhoComesBackAfterALostLineGoesOnWriting) {
-    const auto field = OpenTalk().talk->field->GetComponent<engine::ui::InputField>();
-    field->SetText("half a li");
-    for (const uint64_t space : {2, 3}) {
-        Tell(MetaCore::Message::CoreEventType::Disconnected);
-        Tell(MetaCore::Message::CoreEventType::LoginSuccessed);
-        Enter(1, space);
-        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
-        Run(0.1);
-        EXPECT_EQ(bool(SocialPanel::Find()), space == 2) << "another space has other talks";
-        EXPECT_EQ(field->Text(), "half a li");
-    }
-}
+// --- Friend requests
 
-TEST_F(SocialPanelTest, ARequestIsSeenFromOutsideAndAnsweredInTheList) {
-    SceneObject* button = SceneObject::Create("Button");
-    SceneObject* dot = SceneObject::Create("Dot", button);
-    button->SetActive(false);
-    const auto social = button->AddComponent<SocialButton>();
-    social->ExtralDatas.push_back({&dot->Transform(), "redDot"});
-    button->SetActive(true);
+TEST_F(SocialPanelTest, FriendRequestIsAnnouncedByButtonAndAcceptedOnce) {
+    // The button opens and closes the panel. Its red dot tells that there are news.
+    SceneObject* object = SceneObject::Create("Button");
+    SceneObject* redDot = SceneObject::Create("Dot", object);
+    object->SetActive(false);
+    const auto button = object->AddComponent<SocialButton>();
+    button->ExtralDatas.push_back({&redDot->Transform(), "redDot"});
+    object->SetActive(true);
     app.RunFrame(0.01);
-    EXPECT_FALSE(dot->Active());
-    library.Event("world_set_friend_event_callback", 2,
-                  Read<QELBase::Proto::SCMsgFriendApplyListRes>(
-                      "msgList{arrApplys{nRoleID:9 strUserName:'Wu' nUnixStamp:1}}"));
-    EXPECT_TRUE(dot->Active());
+    EXPECT_FALSE(redDot->Active());
+    SendFriendRequests("arrApplys{nRoleID:9 strUserName:'Wu' nUnixStamp:1}");
+    EXPECT_TRUE(redDot->Active());
 
+    // While a request waits, the panel opens with the list of friends, not with that of conversations.
     engine::ui::PointerData click;
-    social->OnPointerClick(click);
+    button->OnPointerClick(click);
     PersonRow* row = nullptr;
     ASSERT_TRUE(app.RunUntil([&] {
         const auto panel = SocialPanel::Find();
@@ -249,119 +322,150 @@ TEST_F(SocialPanelTest, ARequestIsSeenFromOutsideAndAnsweredInTheList) {
             panel ? panel->friends->Owner().GetComponentsBelow<PersonRow>() : std::vector<PersonRow*>();
         row = rows.empty() ? nullptr : rows.front();
         return row != nullptr;
-    })) << "it opens where somebody waits";
-    EXPECT_FALSE(SocialPanel::Find()->talks->Owner().Active()) << "one page at a time";
+    }));
+    EXPECT_FALSE(SocialPanel::Find()->talks->Owner().Active());
     EXPECT_EQ(row->name->Text(), "Wu");
+
+    // Clicks in the first half second are ignored: they were meant for what the row showed before.
     TakeCalls();
     row->yes->Press();
-    EXPECT_THAT(TakeCalls(), ElementsAre()) << "that was meant for whoever stood there before";
+    EXPECT_THAT(TakeCalls(), testing::IsEmpty());
+
+    // The first click of a double click succeeds. The second one fails, because the request is gone, but the
+    // user isn't told: the only toast is the one about the request.
     Run(0.6);
-    for (int clicks = 0; clicks < 2; ++clicks) row->yes->Press();
+    row->yes->Press();
+    row->yes->Press();
     EXPECT_THAT(TakeCalls(), Contains("world_answer_friend_request 9 1"));
     library.Answer("world_answer_friend_request", 0);
-    library.Event("world_set_friend_event_callback", 2,
-                  Read<QELBase::Proto::SCMsgFriendApplyListRes>("msgList{}"));
+    SendFriendRequests("");
     library.Answer("world_answer_friend_request", 1);
-    EXPECT_THAT(Toasts(), ElementsAre("friend_wants"))
-        << "the second click came too late, and changed nothing";
-    social->OnPointerClick(click);
+    EXPECT_THAT(WaitForToasts(), ElementsAre("friend_wants"));
+
+    button->OnPointerClick(click);
     EXPECT_FALSE(SocialPanel::Find());
 }
 
-TEST_F(SocialPanelTest, ATalkHasTheNoteForAsLongAsTheyAreFriends) {
-    const auto know = [this](const char* list) {
-        library.Event("world_set_friend_event_callback", 3, Read<QELBase::Proto::SCMsgFriendListRes>(list));
-    };
-    know("msgList{arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}}");
+// --- Friends
+
+TEST_F(SocialPanelTest, FriendsNoteIsShownUntilFriendshipEnds) {
+    SendFriends("arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}");
     SocialPanel& panel = OpenTalk();
     EXPECT_EQ(panel.talk->name->Text(), "Boss");
-    know("msgList{arrFriends{nRoleID:9 strUserName:'Li' strNote:'Boss'}}");
-    know("msgList{}");
+
+    // The friend takes another name, and then is no friend any more.
+    SendFriends("arrFriends{nRoleID:9 strUserName:'Li' strNote:'Boss'}");
+    SendFriends("");
     EXPECT_EQ(panel.talk->name->Text(), "Li");
 }
 
-TEST_F(SocialPanelTest, ANoteThatTheWorldTellsLateIsShownUnlessSomebodyWrites) {
-    const auto know = [this](const std::string& note) {
-        library.Event("world_set_friend_event_callback", 3,
-                      Read<QELBase::Proto::SCMsgFriendListRes>(
-                          "msgList{arrFriends{nRoleID:9 strUserName:'Wu' strNote:'" + note + "'}}"));
+TEST_F(SocialPanelTest, NoteFromServerIsShownUnlessUserHasEditedIt) {
+    const auto sendNote = [this](const std::string& note) {
+        SendFriends("arrFriends{nRoleID:9 strUserName:'Wu' strNote:'" + note + "'}");
     };
-    know("old");
+    sendNote("old");
     SocialPanel& panel = OpenTalk();
     panel.ShowFriend(9);
-    know("new");
+    sendNote("new");
     EXPECT_EQ(TextIn(*panel.person->note), "new");
+
+    // The user clears the field.
     SetTextIn(*panel.person->note, "");
-    know("newest");
-    know("newest");
+    sendNote("newest");
+    sendNote("newest");
     EXPECT_EQ(TextIn(*panel.person->note), "");
 }
 
-TEST_F(SocialPanelTest, ASearchThatFailedBeginsAnewWithTheNextNews) {
+TEST_F(SocialPanelTest, FailedSearchIsRepeatedWhenFriendsChange) {
     SocialPanel& panel = OpenTalk();
     panel.Back();
     panel.friendsTab->SetIsOn(true);
     SetTextIn(*panel.friends->wanted, "Li");
     Run(1);
+
+    // The server can't search. The list is empty, so it has room for the message.
     library.Answer("world_query_user_info", 3);
     Run(1);
-    EXPECT_EQ(panel.friends->empty->Text(), "friend_fails") << "nobody knows whether there is a Li";
+    EXPECT_EQ(panel.friends->empty->Text(), "friend_fails");
+
+    // A friend whose note matches the search is found without the server. The rest is requested again.
     TakeCalls();
-    library.Event("world_set_friend_event_callback", 3,
-                  Read<QELBase::Proto::SCMsgFriendListRes>(
-                      "msgList{arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Li'}}"));
-    Toasts();
+    SendFriends("arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Li'}");
+    WaitForToasts();
     EXPECT_THAT(TakeCalls(), Contains(testing::StartsWith("world_query_user_info")));
+
+    // That fails, too. The list isn't empty now, so a toast has the message.
     library.Answer("world_query_user_info", 3);
-    EXPECT_THAT(Toasts(), ElementsAre("friend_fails")) << "the one friend isn't all that there is";
+    EXPECT_THAT(WaitForToasts(), ElementsAre("friend_fails"));
 }
 
-TEST_F(SocialPanelTest, AVoiceMessageEndsWithItsTalkAndWhenACallBegins) {
+// --- Voice messages
+
+TEST_F(SocialPanelTest, PlaybackEndsWhenAnotherConversationOpensOrCallBegins) {
     SocialPanel& panel = OpenTalk();
+    // Plays a voice message, as if the user had tapped it.
     const auto play = [&] {
         panel.talk->column->onTapped.Raise(
             std::make_shared<ChatLine>(ChatLine{.voice = "http://127.0.0.1:9/a.wav"}));
         EXPECT_TRUE(panel.talk->column->PlayingLine());
     };
-    play();
+
     // The user opens the conversation with another player, from that player's card.
+    play();
     panel.ShowTalk({10, ""}, "Li");
-    EXPECT_FALSE(panel.talk->column->PlayingLine()) << "it would begin there, with nothing to stop it";
+    EXPECT_FALSE(panel.talk->column->PlayingLine());
+
+    // A call begins. The other player would hear the message, too.
     play();
-    voice->phoneInfo = {"Call", "C"};
-    AnswerCall("Accept");
+    BeginCall();
     panel.talk->OnFrame();
-    EXPECT_FALSE(panel.talk->column->PlayingLine()) << "who is called would hear it, too";
+    EXPECT_FALSE(panel.talk->column->PlayingLine());
+
+    // During the call, the user decides.
     play();
     panel.talk->OnFrame();
-    EXPECT_TRUE(panel.talk->column->PlayingLine()) << "the user wants to hear it now";
+    EXPECT_TRUE(panel.talk->column->PlayingLine());
 }
 
-TEST_F(SocialPanelTest, WhatIsSpokenWhenACallBeginsOrAnotherTalkOpensIsNotSent) {
+TEST_F(SocialPanelTest, RecordingIsDroppedWhenCallBeginsOrAnotherConversationOpens) {
     constexpr int Rate = 16000;
     engine::Microphone::SetDevices(
         {engine::MicrophoneFromClip(engine::Asset<engine::AudioClip>::Make("Voice", Rate, 1, Rate))});
     SocialPanel& panel = OpenTalk();
     const auto button = panel.talk->microphone->GetComponent<engine::ui::PressTrigger>();
     engine::ui::PointerData finger;
-    for (const std::string meanwhile : {"", "another talk", "call"}) {
+
+    const std::pair<std::string, size_t> cases[] = {
+        // What happens while the user speaks, and how many messages are sent afterwards.
+        {"nothing", 1},
+        {"another conversation", 0},
+        {"call", 0},
+    };
+    for (const auto& [event, sentMessages] : cases) {
+        // Speak for two seconds.
         button->onDown.Raise(finger);
         for (int i = 0; i < 40; ++i) {
             engine::Microphone::Update(0.05);
             app.RunFrame(0.05);
         }
-        if (meanwhile == "another talk") panel.ShowTalk({10, ""}, "Li");
+
+        if (event == "another conversation") panel.ShowTalk({10, ""}, "Li");
+        // The client knows a call's voice room before the call begins. That alone must not stop the
+        // recording.
         voice->phoneInfo = {"Call", "C"};
-        if (meanwhile == "call") AnswerCall("Accept");
+        if (event == "call") AnswerCall("Accept");
         app.RunFrame(0.05);
+
         TakeCalls();
         button->onUp.Raise(finger);
-        EXPECT_EQ(TakeCalls().size(), meanwhile.empty() ? 1u : 0u) << meanwhile;
+        EXPECT_EQ(TakeCalls().size(), sentMessages) << event;
     }
     engine::Microphone::SetDevices({});
 }
 
-TEST(Wording, TimesAreToldAsShortAsTheyCanBe) {
+// --- Times
+
+TEST(Wording, MessageTimeIsShorterTheNewerItIs) {
     setenv("TZ", "UTC", 1);
     tzset();
     MetaCore::Localization::LoadCSV("KEY=zh\ntalk_date={0}/{1}\ntalk_date_with_year={0}/{1}/{2}\n");
@@ -369,19 +473,24 @@ TEST(Wording, TimesAreToldAsShortAsTheyCanBe) {
     // 14:05 on the 2nd of March 2024.
     constexpr uint64_t Now = 1'709'388'300'000;
     const struct {
-        uint64_t ago;
-        const char *shortly, *exactly;
-    } cases[] = {{0, "talk_just_now", "14:05"},
-                 {5 * Minute, "14:00", "14:00"},
-                 {14 * Hour + 5 * Minute, "00:00", "00:00"},
-                 {14 * Hour + 6 * Minute, "talk_yesterday", "talk_yesterday 23:59"},
-                 {2 * Day, "2/29", "2/29 14:05"},
-                 {62 * Day, "2023/12/31", "2023/12/31 14:05"}};
-    for (const auto& [ago, shortly, exactly] : cases) {
-        EXPECT_EQ(FormatMessageTime(Now - ago, Now), shortly);
-        EXPECT_EQ(FormatMessageTime(Now - ago, Now, true), exactly);
+        uint64_t age;
+        const char *text, *exactText;
+    } cases[] = {
+        {0, "talk_just_now", "14:05"},
+        {5 * Minute, "14:00", "14:00"},
+        // The first minute of today, and the last one of yesterday.
+        {14 * Hour + 5 * Minute, "00:00", "00:00"},
+        {14 * Hour + 6 * Minute, "talk_yesterday", "talk_yesterday 23:59"},
+        {2 * Day, "2/29", "2/29 14:05"},
+        {62 * Day, "2023/12/31", "2023/12/31 14:05"},
+    };
+    for (const auto& [age, text, exactText] : cases) {
+        EXPECT_EQ(FormatMessageTime(Now - age, Now), text);
+        EXPECT_EQ(FormatMessageTime(Now - age, Now, /*exact=*/true), exactText);
     }
-    EXPECT_EQ(FormatMessageTime(Now + Minute, Now), "talk_just_now") << "clocks differ";
+
+    // If the device's clock is slow, a message seems to come from the future.
+    EXPECT_EQ(FormatMessageTime(Now + Minute, Now), "talk_just_now");
 }
 
 }  // namespace Hotfix

@@ -19,8 +19,9 @@ using testing::Pair;
 namespace Proto = QELBase::Proto;
 using Event = MetaCore::Message::CoreEventType;
 
-/// The local player's id is 5. The friend Wu has the id 9. `said` contains their messages, as the server has
-/// them.
+/// The part of the client that keeps conversations and friends, without its panel. Before each test, the user
+/// is in a space, and has no friends and no messages. The user's id is 5. Most tests have a conversation with
+/// Wu, whose id is 9.
 class SocialTest : public PanelTest {
 protected:
     SocialTest() {
@@ -32,7 +33,7 @@ protected:
         contacts = boot->GetComponent<Contacts>();
         talks = boot->AddComponent<Talks>();
         ChooseRole();
-        Enter(1, 2);
+        EnterSpace(1, 2);
         Tell(Event::EnterWorldSpaceSuccessed);
         AnswerHistoryRequests();
         library.AnswerAll(0);
@@ -46,27 +47,32 @@ protected:
 
     // --- The server
 
-    static Proto::ChatMessage Message(uint64_t id, uint64_t time, bool isOwn, const std::string& text) {
-        return Read<Proto::ChatMessage>(engine::Format(
+    /// Status codes of the server's responses. Any other code is a failure, too.
+    enum Status { Success = 0, Failure = 3 };
+    enum Author { Me, Wu };
+
+    /// Adds a message to the server's history, but doesn't send it to the client. `pause` is the time since
+    /// the last message, in milliseconds.
+    void AddToHistory(Author author, const std::string& text, uint64_t pause = 10) {
+        const bool isOwn = author == Me;
+        history.push_back(Read<Proto::ChatMessage>(engine::Format(
             "id:{0} timestamp:{1} type:EnumMessageType_Private contentType:EnumMessageContentType_Text "
             "fromRoleID:{2} fromRoleName:'{3}' toUserRoleID:{4} toUserRoleName:'{5}' simpleText:'{6}'",
-            id, time, isOwn ? 5 : 9, isOwn ? "Me" : "Wu", isOwn ? 9 : 5, isOwn ? "Wu" : "Me", text));
+            history.size() + 1, library.timestamp += pause, isOwn ? 5 : 9, isOwn ? "Me" : "Wu", isOwn ? 9 : 5,
+            isOwn ? "Wu" : "Me", text)));
     }
-    /// Adds a message to the server's history, but doesn't send it to the client.
-    void AddToHistory(bool isOwn, const std::string& text, uint64_t pause = 10) {
-        said.push_back(Message(said.size() + 1, library.timestamp += pause, isOwn, text));
-    }
-    void Push(size_t index) {
+    /// Sends a message of the history to the client, as the server does with new and with missed ones.
+    void SendToClient(size_t index) {
         Proto::SCMsgPushChatMessageUpd push;
-        *push.add_messages() = said[index];
+        *push.add_messages() = history[index];
         library.Event("world_set_message_event_callback", 1, push);
     }
-    void Receive(const std::string& text) {
-        AddToHistory(false, text);
-        Push(said.size() - 1);
+    void ReceiveFromWu(const std::string& text) {
+        AddToHistory(Wu, text);
+        SendToClient(history.size() - 1);
     }
-    /// Answers requests for the message history until there are no more. Keeps all other requests for
-    /// Asked().
+    /// Answers requests for the message history until there are no more. Keeps all other calls for
+    /// TakeOtherCalls().
     void AnswerHistoryRequests() {
         for (Lines calls = TakeCalls(); !calls.empty(); calls = TakeCalls()) {
             for (const std::string& call : calls) {
@@ -75,41 +81,47 @@ protected:
                 uint64_t role = 0, size = 0, anchor = 0;
                 words >> name >> role >> size >> anchor;
                 if (name != "world_get_c2c_history_message") {
-                    m_others.push_back(call);
+                    m_otherCalls.push_back(call);
                     continue;
                 }
                 Proto::SCMsgPushChatMessageUpd page;
-                size_t end = said.size();
-                while (anchor != 0 && end > 0 && said[end - 1].timestamp() >= anchor) --end;
+                size_t end = history.size();
+                while (anchor != 0 && end > 0 && history[end - 1].timestamp() >= anchor) --end;
                 for (size_t i = end - std::min<size_t>(size, end); i < end; ++i)
-                    *page.add_messages() = said[i];
-                library.Answer(name, 0, page);
+                    *page.add_messages() = history[i];
+                library.Answer(name, Success, page);
             }
         }
     }
-    Lines Asked() {
+    /// Returns what the client has asked the server since the last call, apart from the message history.
+    Lines TakeOtherCalls() {
         AnswerHistoryRequests();
-        return std::exchange(m_others, {});
+        return std::exchange(m_otherCalls, {});
     }
-    void Answer(int32_t status, const std::string& fields = "") {
+    /// Answers the oldest message that the client has sent and that has no answer yet.
+    void AnswerSentMessage(int32_t status, const std::string& fields = "") {
         library.Answer("world_send_c2c_text_message", status,
                        Read<Proto::BizObject::QELSendChatMessageRes>(fields));
     }
 
     // --- The user
 
-    std::shared_ptr<Conversation> OpenTalk() {
+    std::shared_ptr<Conversation> OpenTalkWithWu() {
         const auto talk = talks->Open({9, ""});
         AnswerHistoryRequests();
         return talk;
     }
-    /// Returns the text of each message, followed by its state: "!" if it's being sent, "!!" if that has
-    /// failed, "!!!" if the server has refused it, "!!!!" if the user is banned. A "?" means that it has no
-    /// id yet.
+    /// Returns the text of each message, followed by its state unless it has been sent: "hello (failed)".
+    /// Such a message must not have an id from the server, and a sent one must have one.
     static Lines Texts(const Conversation& talk) {
+        // In the order of ChatLine::State.
+        constexpr const char* States[] = {"", " (sending)", " (failed)", " (refused)", " (banned)"};
         Lines texts;
-        for (const auto& line : talk.GetLines())
-            texts.push_back(line->text + std::string(size_t(line->state), '!') + (line->id ? "" : "?"));
+        for (const auto& line : talk.GetLines()) {
+            const bool isSent = line->state == ChatLine::State::Sent;
+            EXPECT_EQ(line->id != 0, isSent) << line->text;
+            texts.push_back(line->text + States[size_t(line->state)]);
+        }
         return texts;
     }
 
@@ -119,263 +131,333 @@ protected:
         Telvo::APPFramework::ServiceManager::Get<World::Protocol::IMessageService>();
     Contacts* contacts = nullptr;
     Talks* talks = nullptr;
-    std::vector<Proto::ChatMessage> said;
+    /// The messages between the user and Wu, as the server has them.
+    std::vector<Proto::ChatMessage> history;
 
 private:
-    Lines m_others;
+    Lines m_otherCalls;
 };
 
-TEST_F(SocialTest, WhatOneSendsStaysTheSameLineUntilTheWorldTellsIt) {
-    AddToHistory(false, "one");
-    const auto talk = OpenTalk();
+// --- Sending
+
+TEST_F(SocialTest, EachSentMessageGetsItsOwnResult) {
+    AddToHistory(Wu, "one");
+    const auto talk = OpenTalkWithWu();
+
+    // Two messages become the same line of text. The third one has only whitespace, so it isn't sent.
     talk->Send(" two\nlines ");
     talk->Send("two lines");
     talk->Send(" \n\u3000 ");
-    EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines!?", "two lines!?"));
-    const auto first = talk->GetLines()[1];
-    AddToHistory(true, "two lines");
-    // A message from the friend arrives before the server has responded to the first message "two lines".
-    Receive("three");
-    Answer(0);
-    AnswerHistoryRequests();
-    EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines", "two lines!?", "three"));
-    EXPECT_EQ(talk->GetLines()[1], first);
+    EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines (sending)", "two lines (sending)"));
+    const auto firstLine = talk->GetLines()[1];
 
-    Answer(0, "isSensitive:true");
-    EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines", "two lines!!!?", "three"));
+    // The server has the first message. Before its response, a message from Wu arrives.
+    AddToHistory(Me, "two lines");
+    ReceiveFromWu("three");
+    AnswerSentMessage(Success);
+    AnswerHistoryRequests();
+    EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines", "two lines (sending)", "three"));
+    // The panel recognises a line by its object, so that must stay the same.
+    EXPECT_EQ(talk->GetLines()[1], firstLine);
+
+    // The server refuses the second message because of its words.
+    AnswerSentMessage(Success, "isSensitive:true");
+    EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines", "two lines (refused)", "three"));
+
+    // Then the server bans the user.
+    talk->Send("banned");
+    AnswerSentMessage(Proto::MessageUserAlreadyNoSpeaking);
+    EXPECT_EQ(talk->GetLines().back()->state, ChatLine::State::Banned);
 }
 
-TEST_F(SocialTest, PagesFollowEachOtherWithoutGapsAndDoubles) {
-    // Some messages have the same time.
-    for (int i = 0; i < 500; ++i) AddToHistory(i % 3 == 0, engine::ToText(i), i % 4 == 0 ? 1 : 0);
-    const auto talk = OpenTalk();
-    const auto isRun = [&] {
-        const auto& lines = talk->GetLines();
-        for (size_t i = 1; i < lines.size(); ++i)
-            if (lines[i]->id != lines[i - 1]->id + 1) return false;
-        return lines.size() <= Conversation::MaxLines;
-    };
-    const auto scroll = [&](void (Conversation::*load)()) {
+// --- Scrolling
+
+TEST_F(SocialTest, ScrollingLeavesNoGapsAndSendingReturnsToNewestMessages) {
+    // A conversation of 500 messages, "0" to "499". Some of them have the same time.
+    for (int i = 0; i < 500; ++i)
+        AddToHistory(i % 3 == 0 ? Me : Wu, engine::ToText(i), /*pause=*/i % 4 == 0 ? 1 : 0);
+    const auto talk = OpenTalkWithWu();
+    EXPECT_EQ(talk->GetLines().size(), Conversation::PageSize);
+
+    // Loads 20 pages in one direction, while new messages arrive. These are only loaded when the user scrolls
+    // down to them. Checks after each page that no message is missing between the loaded ones.
+    const auto scroll = [&](void (Conversation::*loadPage)()) {
         for (int i = 0; i < 20; ++i) {
-            ((*talk).*load)();
+            ((*talk).*loadPage)();
             AnswerHistoryRequests();
-            EXPECT_TRUE(isRun());
-            // If the user is reading older messages, new ones are loaded only when the user scrolls down to
-            // them.
-            if (i % 5 == 0) Receive("new");
+
+            const auto& lines = talk->GetLines();
+            EXPECT_LE(lines.size(), Conversation::MaxLines);
+            for (size_t line = 1; line < lines.size(); ++line)
+                ASSERT_EQ(lines[line]->id, lines[line - 1]->id + 1);
+
+            if (i % 5 == 0) ReceiveFromWu("new");
         }
     };
-    EXPECT_EQ(talk->GetLines().size(), Conversation::PageSize);
     scroll(&Conversation::LoadOlder);
     EXPECT_EQ(talk->GetLines().front()->text, "0");
     EXPECT_FALSE(talk->IsAtNewest());
     scroll(&Conversation::LoadNewer);
     EXPECT_TRUE(talk->IsAtNewest());
-    EXPECT_EQ(talk->GetLines().back()->id, said.back().id());
+    EXPECT_EQ(talk->GetLines().back()->id, history.back().id());
 
-    // Sending a message takes the user back to the newest messages.
+    // The user scrolls up again, sends a message, and begins another one.
     scroll(&Conversation::LoadOlder);
     talk->Send("mine");
     talk->draft = "half";
     AnswerHistoryRequests();
     EXPECT_TRUE(talk->IsAtNewest());
     EXPECT_EQ(talk->GetLines().back()->text, "mine");
-    Answer(3);
+    AnswerSentMessage(Failure);
 }
 
-TEST_F(SocialTest, ABrokenLineLosesNothing) {
-    AddToHistory(false, "one");
-    auto talk = OpenTalk();
+// --- Reconnecting
+
+TEST_F(SocialTest, ReconnectShowsWhichMessagesHaveArrived) {
+    // The connection breaks while the user sends two messages. The server has only got the first one, but the
+    // client can't know that. It also misses a message from Wu.
+    AddToHistory(Wu, "one");
+    auto talk = OpenTalkWithWu();
     talk->MarkRead();
     talk->Send("arrives");
     talk->Send("fails");
-    Answer(3);
-    Answer(3);
-    AddToHistory(true, "arrives");
-    AddToHistory(false, "missed");
-    EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives!!?", "fails!!?"));
-    // The failed message stays, even if the user opens another conversation.
+    AnswerSentMessage(Failure);
+    AnswerSentMessage(Failure);
+    AddToHistory(Me, "arrives");
+    AddToHistory(Wu, "missed");
+    EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives (failed)", "fails (failed)"));
+
+    // The failed messages stay, even if the user opens another conversation.
     talk = nullptr;
     talks->Open({8, ""});
-    Asked();
+
+    // After the reconnect, the server may send a new message before the missed one, and the missed one twice.
+    TakeOtherCalls();
     Tell(Event::ReconnectSussess);
-    // The server may send a message twice, and a new message before the missed ones.
-    Receive("new");
-    EXPECT_THAT(Asked(), testing::IsSupersetOf({"world_pull_c2c_offline_message"}));
-    Push(2);
-    talk = OpenTalk();
-    EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives", "fails!!?", "missed", "new"));
+    ReceiveFromWu("new");
+    EXPECT_THAT(TakeOtherCalls(), testing::Contains("world_pull_c2c_offline_message"));
+    const size_t missed = 2;
+    SendToClient(missed);
+    talk = OpenTalkWithWu();
+    EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives", "fails (failed)", "missed", "new"));
+
+    // The user sends the failed message again. It moves to the end.
     talk->SendAgain(talk->GetLines()[2]);
-    EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives", "missed", "new", "fails!?"));
-    AddToHistory(true, "fails");
-    Answer(0);
+    EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives", "missed", "new", "fails (sending)"));
+    AddToHistory(Me, "fails");
+    AnswerSentMessage(Success);
     AnswerHistoryRequests();
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives", "missed", "new", "fails"));
+}
 
-    // If the user has missed more than a page of messages, scrolling loads the rest.
-    for (int i = 0; i < 100; ++i) AddToHistory(false, engine::ToText(i));
+TEST_F(SocialTest, ScrollingLoadsMessagesMissedDuringLongInterruption) {
+    AddToHistory(Wu, "one");
+    const auto talk = OpenTalkWithWu();
+
+    // The user has missed more than a page, which has 50 messages.
+    for (int i = 0; i < 100; ++i) AddToHistory(Wu, engine::ToText(i));
     Tell(Event::ReconnectSussess);
-    Receive("last");
+    ReceiveFromWu("last");
     AnswerHistoryRequests();
     EXPECT_EQ(talk->GetLines().size(), Conversation::PageSize);
+
     for (int i = 0; i < 3; ++i) {
         talk->LoadOlder();
         AnswerHistoryRequests();
     }
-    EXPECT_EQ(talk->GetLines().size(), said.size());
+    EXPECT_EQ(talk->GetLines().size(), history.size());
 }
 
-TEST_F(SocialTest, ABrokenLineLeavesNoOldLineBesideAChannel) {
+TEST_F(SocialTest, ReconnectUpdatesLastMessageOfChannel) {
+    // The list of conversations shows the last message of each.
     for (const char* last : {"before", "meanwhile"}) {
         Tell(Event::ReconnectSussess);
-        library.Answer("world_get_channel_list", 0,
+        library.Answer("world_get_channel_list", Success,
                        Read<Proto::SCMsgPullChannelListRes>("channels{channelID:'world' name:'World'}"));
-        AddToHistory(false, last);
-        said.back().set_type(Proto::EnumMessageType_Channel);
-        said.back().set_tochannelid("world");
+        AddToHistory(Wu, last);
+        history.back().set_type(Proto::EnumMessageType_Channel);
+        history.back().set_tochannelid("world");
         Proto::SCMsgPushChatMessageUpd newest;
-        *newest.add_messages() = said.back();
-        library.Answer("world_get_channel_history_message", 0, newest);
+        *newest.add_messages() = history.back();
+        library.Answer("world_get_channel_history_message", Success, newest);
+
         EXPECT_EQ(talks->List().front()->last->text, last);
     }
 }
 
-TEST_F(SocialTest, AVoiceMessageThatHasArrivedDoesntWaitToBeSentAgain) {
-    const auto talk = OpenTalk();
+TEST_F(SocialTest, ReconnectShowsWhichVoiceMessageHasArrived) {
+    // Three voice messages fail. They have 16000 samples a second, so they last 1.875, 3.75 and 4 seconds.
+    const auto talk = OpenTalkWithWu();
     for (const size_t samples : {30'000, 60'000, 64'000}) {
         talk->SendVoice(std::vector<int16_t>(samples, 1000));
-        library.Answer("world_send_c2c_voice_message", 3, Proto::BizObject::QELSendChatMessageRes());
+        library.Answer("world_send_c2c_voice_message", Failure, Proto::BizObject::QELSendChatMessageRes());
     }
-    AddToHistory(true, "http://world/voices/a.wav");
-    said.back().set_contenttype(Proto::EnumMessageContentType_Voice);
-    said.back().set_richtext("4");
+
+    // The server has got one of them. It tells only the duration, rounded up to 4 seconds. That fits the last
+    // two.
+    AddToHistory(Me, "http://world/voices/a.wav");
+    history.back().set_contenttype(Proto::EnumMessageContentType_Voice);
+    history.back().set_richtext("4");
     Tell(Event::ReconnectSussess);
     AnswerHistoryRequests();
-    std::map<float, ChatLine::State> states;
-    for (const auto& line : talk->GetLines()) states[line->seconds] = line->state;
+
+    // The client takes it for the later one.
     EXPECT_EQ(talk->GetLines().size(), 3);
-    EXPECT_THAT(states, ElementsAre(Pair(1.875f, ChatLine::State::Failed),
-                                    Pair(3.75f, ChatLine::State::Failed), Pair(4, ChatLine::State::Sent)))
-        << "of two that are as long, the later one";
+    std::map<float, ChatLine::State> statesByDuration;
+    for (const auto& line : talk->GetLines()) statesByDuration[line->seconds] = line->state;
+    EXPECT_THAT(statesByDuration,
+                ElementsAre(Pair(1.875f, ChatLine::State::Failed), Pair(3.75f, ChatLine::State::Failed),
+                            Pair(4, ChatLine::State::Sent)));
 }
 
-TEST_F(SocialTest, NewsAreToldOnceAndCountedUntilTheyAreRead) {
+// --- Unread messages
+
+TEST_F(SocialTest, ManyNewMessagesCauseOneToastAndAreCountedOnce) {
+    // 100 messages arrive within half a second.
     for (int i = 0; i < 100; ++i) {
-        Receive("<color=#FF0000>hello</color> {0}");
+        ReceiveFromWu("<color=#FF0000>hello</color> {0}");
         if (i % 10 == 0) app.RunFrame(0.05);
     }
-    EXPECT_THAT(Toasts(), ElementsAre("Wu:<color=#FF0000>hello</color> {0}"));
+    EXPECT_THAT(WaitForToasts(), ElementsAre("Wu:<color=#FF0000>hello</color> {0}"));
+
+    // After a reconnect, the server sends unread messages again. They aren't new.
     Run(3);
-    // After a reconnect, the server sends unread messages again.
-    Push(99);
-    EXPECT_THAT(Toasts(), IsEmpty());
+    SendToClient(99);
+    EXPECT_THAT(WaitForToasts(), IsEmpty());
     EXPECT_EQ(talks->UnreadCount(), 100);
     ASSERT_EQ(talks->List().size(), 1u);
     EXPECT_EQ(talks->List()[0]->name, "Wu");
-
-    const auto talk = OpenTalk();
-    talks->SetVisibleTalk(talk->partner);
-    const std::string mark =
-        "world_mark_c2c_message_as_read_by_timestamp 9 " + engine::ToText(said.back().timestamp());
-    Asked();
-    talk->MarkRead();
-    talk->MarkRead();
-    EXPECT_THAT(Asked(), ElementsAre(mark));
-    EXPECT_EQ(talks->UnreadCount(), 0);
-    Receive("seen");
-    EXPECT_THAT(Toasts(), IsEmpty());
-    // The request to mark messages as read may have been lost, so the client repeats it after a reconnect.
-    Tell(Event::ReconnectSussess);
-    EXPECT_THAT(Asked(), testing::Contains(mark));
 }
 
-TEST_F(SocialTest, ALostSessionTakesNothingFromTheUser) {
-    library.Event("world_set_friend_event_callback", 3,
-                  Read<Proto::SCMsgFriendListRes>("msgList{arrFriends{nRoleID:9 strUserName:'Wu'}}"));
-    AddToHistory(false, "one");
-    auto talk = OpenTalk();
+TEST_F(SocialTest, VisibleConversationIsMarkedReadOnceAndCausesNoToast) {
+    ReceiveFromWu("hello");
+    // Another toast about Wu would only appear after a pause of 2 seconds.
+    WaitForToasts();
+    Run(3);
+
+    const auto talk = OpenTalkWithWu();
+    talks->SetVisibleTalk(talk->partner);
+    EXPECT_EQ(talks->UnreadCount(), 1);
+    TakeOtherCalls();
+    talk->MarkRead();
+    talk->MarkRead();
+    const std::string readMark =
+        "world_mark_c2c_message_as_read_by_timestamp 9 " + engine::ToText(history.back().timestamp());
+    EXPECT_THAT(TakeOtherCalls(), ElementsAre(readMark));
+    EXPECT_EQ(talks->UnreadCount(), 0);
+
+    ReceiveFromWu("seen");
+    EXPECT_THAT(WaitForToasts(), IsEmpty());
+
+    // The call that marks messages as read may have been lost, so the client repeats it after a reconnect.
+    Tell(Event::ReconnectSussess);
+    EXPECT_THAT(TakeOtherCalls(), testing::Contains(readMark));
+}
+
+TEST_F(SocialTest, FriendsMessagesAndSettingsSurviveLostSession) {
+    SendFriends("arrFriends{nRoleID:9 strUserName:'Wu'}");
+    AddToHistory(Wu, "one");
+    auto talk = OpenTalkWithWu();
     talk->Send("fails");
-    Answer(3);
+    AnswerSentMessage(Failure);
     talk->draft = "half";
     talk = nullptr;
+
+    // The session is lost. Before the user signs in again, they choose to get no more friend requests.
     Tell(Event::Disconnected);
     EXPECT_TRUE(contacts->FindFriend(9));
     World::AccountLeft.Raise();
     contacts->SetFriendPolicy(Contacts::FriendPolicy::Nobody);
-    Asked();
-    // The connection breaks again while the client is signing in.
+    TakeOtherCalls();
+
+    // The connection breaks once more while the client signs in. The next list of friends hasn't arrived yet.
     for (const char* event : {Event::LoginSuccessed, Event::Reconnecting, Event::Disconnected,
                               Event::LoginSuccessed, Event::EnterWorldSpaceSuccessed})
         Tell(event);
-    EXPECT_TRUE(contacts->FindFriend(9)) << "the next list is still on its way";
-    EXPECT_THAT(Asked(), testing::Contains("world_set_friend_private_refuse"));
-    talk = OpenTalk();
-    EXPECT_THAT(Texts(*talk), ElementsAre("one", "fails!!?"));
+    EXPECT_TRUE(contacts->FindFriend(9));
+    EXPECT_THAT(TakeOtherCalls(), testing::Contains("world_set_friend_private_refuse"));
+    talk = OpenTalkWithWu();
+    EXPECT_THAT(Texts(*talk), ElementsAre("one", "fails (failed)"));
     EXPECT_EQ(talk->draft, "half");
 
-    // The client has sent the setting for friend requests. During the next interruption, the user may change
-    // it on another device, so the client mustn't send it again.
+    // During the next interruption, the user may change the setting on another device. So the client mustn't
+    // send its own value again.
     for (const char* event :
          {Event::Reconnecting, Event::Disconnected, Event::LoginSuccessed, Event::EnterWorldSpaceSuccessed})
         Tell(event);
-    EXPECT_THAT(Asked(), testing::Not(testing::Contains("world_set_friend_private_refuse")));
-
-    // If the user is banned, the message says so and can't be sent again.
-    talk->Send("banned");
-    Answer(Proto::MessageUserAlreadyNoSpeaking);
-    EXPECT_EQ(talk->GetLines().back()->state, ChatLine::State::Banned);
+    EXPECT_THAT(TakeOtherCalls(), testing::Not(testing::Contains("world_set_friend_private_refuse")));
 }
 
-TEST_F(SocialTest, FriendsComeByAQuestionAndAnAnswer) {
-    const auto push = [&](int32_t type, const auto& message) {
-        library.Event("world_set_friend_event_callback", type, message);
-    };
-    const auto requests = [&](const std::string& list) {
-        push(2, Read<Proto::SCMsgFriendApplyListRes>("msgList{" + list + "}"));
-    };
-    using Relation = Contacts::Relation;
+// --- Friends
 
-    // The connection may break before the client has got the user's setting for friend requests. Then the
-    // client reads it after the reconnect.
+using Relation = Contacts::Relation;
+
+TEST_F(SocialTest, FriendPolicyIsReadAfterReconnectIfItWasMissing) {
+    // The connection broke before the client had got the user's setting for friend requests.
     library.values["world_get_current_friend_private_setting"] = "refuse";
     Tell(Event::ReconnectSussess);
     EXPECT_EQ(contacts->GetFriendPolicy(), Contacts::FriendPolicy::Nobody);
+}
 
-    // The user can repeat a failed friend request at once, although the friend service still remembers the
-    // failed one.
+TEST_F(SocialTest, FailedFriendRequestIsExplainedAndCanBeRepeated) {
     contacts->SendRequest(9, "Wu");
     EXPECT_EQ(contacts->RelationTo(9), Relation::RequestSent);
-    library.Answer("world_send_friend_request", 3);
+    library.Answer("world_send_friend_request", Failure);
     EXPECT_EQ(contacts->RelationTo(9), Relation::Stranger);
+
+    // Wu accepts no requests. The name is shown as it is, with its tags.
     contacts->SendRequest(9, "<b>Wu</b>");
     library.Answer("world_send_friend_request", Proto::RoleConfigFriendDisableAdd);
+
+    // Wu has too many friends.
     contacts->SendRequest(9, "Wu");
     library.Answer("world_send_friend_request", Proto::FriendDestListLimit);
-    contacts->SendRequest(9, "Wu");
-    library.Answer("world_send_friend_request", 0);
-    EXPECT_EQ(contacts->RelationTo(9), Relation::RequestSent);
-    push(1, Read<Proto::SCMsgFriendApplyResponseUpd>("nApplyRoleID:9"));
-    EXPECT_EQ(contacts->RelationTo(9), Relation::Stranger);
-    EXPECT_THAT(Toasts(), ElementsAre("friend_fails", "<b>Wu</b>-closed", "friend_full", "Wu-refuses"));
 
-    // Sending a friend request to a player who has already sent one accepts that request.
-    requests(
-        "arrApplys{nRoleID:9 strUserName:'Wu' nUnixStamp:1}arrApplys{nRoleID:8 strUserName:'Li' "
-        "nUnixStamp:2}");
+    // The request arrives, but Wu refuses it.
+    contacts->SendRequest(9, "Wu");
+    library.Answer("world_send_friend_request", Success);
+    EXPECT_EQ(contacts->RelationTo(9), Relation::RequestSent);
+    library.Event("world_set_friend_event_callback", 1,
+                  Read<Proto::SCMsgFriendApplyResponseUpd>("nApplyRoleID:9"));
+    EXPECT_EQ(contacts->RelationTo(9), Relation::Stranger);
+
+    // One toast for each of the four requests.
+    EXPECT_THAT(WaitForToasts(),
+                ElementsAre("friend_fails", "<b>Wu</b>-closed", "friend_full", "Wu-refuses"));
+}
+
+TEST_F(SocialTest, RequestToPlayerWhoHasAskedAcceptsTheirs) {
+    // Wu and Li want to be the user's friends. The latest request is the first in the list.
+    SendFriendRequests(
+        "arrApplys{nRoleID:9 strUserName:'Wu' nUnixStamp:1}"
+        "arrApplys{nRoleID:8 strUserName:'Li' nUnixStamp:2}");
     EXPECT_EQ(contacts->Requests().front()->UserName, "Li");
+
+    // The 1 means that the request is accepted.
     TakeCalls();
     contacts->SendRequest(9, "Wu");
     EXPECT_THAT(TakeCalls(), ElementsAre("world_answer_friend_request 9 1"));
-    push(3, Read<Proto::SCMsgFriendListRes>("msgList{arrFriends{nRoleID:7 strUserName:'Al'}"
-                                            "arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}}"));
+
+    // Wu is a friend now, so only Li's request is left.
+    SendFriends("arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}");
     EXPECT_EQ(contacts->RelationTo(9), Relation::Friend);
     EXPECT_EQ(contacts->DisplayName(9), "Boss");
     EXPECT_EQ(contacts->Requests().size(), 1u);
-    EXPECT_EQ(contacts->Friends().front()->RoleId, 7u);
-    push(5, Read<Proto::SCMsgRoleOnOrOffLineUpd>("arr_online_roleid:9"));
-    EXPECT_EQ(contacts->Friends().front()->RoleId, 9u) << "who is there comes first";
+}
 
-    // Some spaces don't show friends.
+TEST_F(SocialTest, FriendsAreListedOnlineFirstUnlessSpaceHidesThem) {
+    // Both friends are offline, so their names decide.
+    SendFriends(
+        "arrFriends{nRoleID:7 strUserName:'Al'}"
+        "arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}");
+    EXPECT_EQ(contacts->Friends().front()->RoleId, 7u);
+
+    // Wu comes online.
+    library.Event("world_set_friend_event_callback", 5,
+                  Read<Proto::SCMsgRoleOnOrOffLineUpd>("arr_online_roleid:9"));
+    EXPECT_EQ(contacts->Friends().front()->RoleId, 9u);
+
+    // The user visits a space that hides friends, and then one that doesn't.
     auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
     space = std::make_shared<MetaCore::SpaceConfig>();
     space->friend_.show = false;
@@ -386,12 +468,17 @@ TEST_F(SocialTest, FriendsComeByAQuestionAndAnAnswer) {
     EXPECT_EQ(contacts->Friends().size(), 2u);
 }
 
-TEST(Plain, ToastsShowOneLineOfIt) {
-    const std::pair<const char*, const char*> cases[] = {
-        {" a\r\nb\t", "a  b"}, {"<b>a</b>", "<b>a</b>"},
-        {"1234567890", "12345678…"}, {"一二三四五", "一二三四…"},  {"\u202Ea\u2069b", "ab"},
+TEST(ToastText, TextBecomesOneLineOfLimitedWidth) {
+    const struct {
+        const char *text, *shown;
+    } cases[] = {
+        {" a\r\nb\t", "a  b"},        // whitespace and line breaks
+        {"<b>a</b>", "<b>a</b>"},     // tags are text
+        {"1234567890", "12345678…"},  // more than 8 letters
+        {"一二三四五", "一二三四…"},  // a Chinese character is as wide as two letters
+        {"\u202Ea\u2069b", "ab"},     // invisible characters that change the direction
     };
-    for (const auto& [text, shown] : cases) EXPECT_EQ(ToastText(text, 8), shown) << text;
+    for (const auto& [text, shown] : cases) EXPECT_EQ(ToastText(text, /*room=*/8), shown) << text;
 }
 
 }  // namespace Hotfix

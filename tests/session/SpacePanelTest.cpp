@@ -9,19 +9,23 @@ using engine::Vector3;
 
 using SpacePanelTest = PanelTest;
 
-TEST_F(SpacePanelTest, IsMadeBehindTheLoadingScreenAndComesWithTheSpace) {
+TEST_F(SpacePanelTest, PanelLoadsBehindLoadingScreenAndAppearsAfterIt) {
     SceneObject* owner = SceneObject::Create("Owner");
     SpacePanel panel;
     panel.Init(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
+
+    // The user is on the way into a space.
     const auto event = std::make_shared<Message::CoreEvent>();
     event->type = Message::CoreEventType::EnterSpace;
     app.bus.Post(Message::Type::CoreEvent, event);
     ASSERT_TRUE(app.RunUntil([&] { return static_cast<bool>(panel.Object()); }));
     EXPECT_FALSE(panel.Object()->Active());
+
     app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
     EXPECT_TRUE(panel.Object()->Active());
 }
 
+/// A headset, in which the UI floats in front of the user.
 class HeadsetPanelTest : public PanelTest {
 protected:
     HeadsetPanelTest() : PanelTest("headset") {
@@ -41,48 +45,57 @@ protected:
         Views().Open(window);
         return window;
     }
+    /// Returns whether a button can be seen. `path` begins with the name of its panel.
+    static bool IsShown(const char* path) { return bool(engine::Scenes::Get().Find(path)); }
 
     SceneObject* head;
 };
 
-TEST_F(HeadsetPanelTest, TheUiComesAlongUnlessAWindowIsOpen) {
+TEST_F(HeadsetPanelTest, UiMovesToUserUnlessWindowIsOpen) {
     SceneObject* owner = SceneObject::Create("Owner");
     SpacePanel panel;
     panel.Init(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
     app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
     ASSERT_TRUE(app.RunUntil([&] { return panel.Object() && panel.Object()->Active(); }));
 
+    // The user turns the head by 20 degrees. The UI doesn't follow such a small movement by itself.
     head->Transform().SetRotation(engine::Quaternion::Euler({0, 20, 0}));
-    EXPECT_GT(DistanceFromView(), 1) << "too little to be followed";
+    EXPECT_GT(DistanceFromView(), 1);
     panel.MoveToUser();
     EXPECT_LT(DistanceFromView(), 0.01f);
 
+    // A window stays where it is, so that the user can step up to it.
     OpenWindow();
     head->Transform().SetPosition({0, 0, 1.5f});
     panel.MoveToUser();
-    EXPECT_GT(DistanceFromView(), 1) << "it would run away from whoever steps up to it";
+    EXPECT_GT(DistanceFromView(), 1);
 }
 
-TEST_F(HeadsetPanelTest, NothingCanBeOpenedBehindAWindow) {
+TEST_F(HeadsetPanelTest, OpenWindowHidesButtonsThatOpenOtherPanels) {
     SceneObject* module = SceneObject::Create("Module");
     module->AddComponent<Guide>();
     module->AddComponent<Menu>();
     module->AddComponent<VoiceBar>();
     app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
-    const auto buttons = [] {
-        std::string shown;
-        for (const char* button : {"StatusBar/TopRight/Menu", "VoiceBar/Corner/Social",
-                                   "VoiceBar/Corner/Microphone", "VoiceBar/Corner/Speaker"})
-            shown += engine::Scenes::Get().Find(button) ? "x" : ".";
-        return shown;
+    // These open panels, which would appear behind the window.
+    constexpr auto MenuButton = "StatusBar/TopRight/Menu", SocialButton = "VoiceBar/Corner/Social";
+    // These only switch something on or off.
+    constexpr auto Microphone = "VoiceBar/Corner/Microphone", Speaker = "VoiceBar/Corner/Speaker";
+    const auto areAllShown = [&] {
+        return IsShown(MenuButton) && IsShown(SocialButton) && IsShown(Microphone) && IsShown(Speaker);
     };
-    ASSERT_TRUE(app.RunUntil([&] { return buttons() == "xxxx"; }));
+    ASSERT_TRUE(app.RunUntil(areAllShown));
+
     SceneObject* window = OpenWindow();
     app.RunFrame(0.01);
-    EXPECT_EQ(buttons(), "..xx");
+    EXPECT_FALSE(IsShown(MenuButton));
+    EXPECT_FALSE(IsShown(SocialButton));
+    EXPECT_TRUE(IsShown(Microphone));
+    EXPECT_TRUE(IsShown(Speaker));
+
     Views().Close(window);
     app.RunFrame(0.01);
-    EXPECT_EQ(buttons(), "xxxx");
+    EXPECT_TRUE(areAllShown());
 }
 
 }  // namespace Hotfix

@@ -10,39 +10,49 @@ namespace Hotfix {
 
 using namespace Telvo::VR::Vask::Global;
 
-/// A space with music and the sound of a bird, and the window with the volume sliders.
+/// Volumes of music and effects.
+using VolumePair = std::pair<float, float>;
+
+/// A space with music at a volume of 0.8, and with the sound of a bird at 0.4. Before each test, a loading
+/// screen covers the space.
 class VolumesTest : public PanelTest {
 protected:
     VolumesTest() {
         Telvo::VR::Vask::RegisterFacadeTypes();
         engine::ComponentType::Register<VoiceSettings>();
         volumes = boot->AddComponent<Volumes>();
-        music = Make(SoundType::Sound_Background, 0.8f);
-        bird = Make(SoundType::Sound_Effect, 0.4f);
+        music = AddSound(SoundType::Sound_Background, 0.8f);
+        bird = AddSound(SoundType::Sound_Effect, 0.4f);
         app.RunFrame(0.1);
     }
-    static engine::AudioSource* Make(SoundType type, float volume) {
+    static engine::AudioSource* AddSound(SoundType type, float volume) {
         SceneObject* object = SceneObject::Create("Sound");
         const auto source = object->AddComponent<engine::AudioSource>();
         source->SetVolume(volume);
         AudioManager::Instance()->SetAudioIfNotPresent(*object, AudioOrigin::AudioSource, type);
         return source;
     }
-    void Close(bool stands) { app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, stands); }
-    std::pair<float, float> Heard() const { return {music->Volume(), bird->Volume()}; }
+
+    /// Closes the loading screen. `hasEntered` is false if the user couldn't enter the space.
+    void CloseLoadingScreen(bool hasEntered) {
+        app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, hasEntered);
+    }
+    VolumePair HeardVolumes() const { return {music->Volume(), bird->Volume()}; }
 
     Volumes* volumes;
     engine::AudioSource *music, *bird;
 };
 
-TEST_F(VolumesTest, ASpaceIsHeardOnceItIsSeenAndAsLoudAsTheUserLikes) {
-    using Pair = std::pair<float, float>;
-    EXPECT_EQ(Heard(), Pair(0, 0));
-    Close(false);
-    EXPECT_EQ(Heard(), Pair(0, 0));
-    Close(true);
-    EXPECT_EQ(Heard(), Pair(0.8f, 0.4f));
+TEST_F(VolumesTest, SpaceIsSilentUntilUserHasEntered) {
+    EXPECT_EQ(HeardVolumes(), VolumePair(0, 0));
+    CloseLoadingScreen(/*hasEntered=*/false);
+    EXPECT_EQ(HeardVolumes(), VolumePair(0, 0));
+    CloseLoadingScreen(/*hasEntered=*/true);
+    EXPECT_EQ(HeardVolumes(), VolumePair(0.8f, 0.4f));
+}
 
+TEST_F(VolumesTest, ChosenVolumesApplyAtOnceAfterPauseAndInNextSpace) {
+    CloseLoadingScreen(/*hasEntered=*/true);
     VoiceSettings::Open();
     const VoiceSettings* window = nullptr;
     ASSERT_TRUE(app.RunUntil([&] {
@@ -50,33 +60,41 @@ TEST_F(VolumesTest, ASpaceIsHeardOnceItIsSeenAndAsLoudAsTheUserLikes) {
         return window != nullptr;
     }));
     EXPECT_EQ(window->music->Value(), 1);
+
+    // The user halves the music, and switches the effects off. The space's background sounds, which come from
+    // the server, are muted together with the effects.
     TakeRoomCalls();
     window->music->SetValue(0.5f);
     window->effects->SetValue(0);
-    EXPECT_EQ(Heard(), Pair(0.4f, 0));
-    EXPECT_THAT(TakeRoomCalls(), testing::Contains("bgroom_mute_speaker 1")) << "the server's sounds go, too";
+    EXPECT_EQ(HeardVolumes(), VolumePair(0.4f, 0));
+    EXPECT_THAT(TakeRoomCalls(), testing::Contains("bgroom_mute_speaker 1"));
 
     // The app pauses, as on a phone when the user opens another app.
     app.SetPaused(true);
-    EXPECT_EQ(Heard(), Pair(0, 0));
+    EXPECT_EQ(HeardVolumes(), VolumePair(0, 0));
     app.SetPaused(false);
-    EXPECT_EQ(Heard(), Pair(0.4f, 0));
+    EXPECT_EQ(HeardVolumes(), VolumePair(0.4f, 0));
 
-    // The user enters another space. Its last small objects are loaded after the loading screen has closed.
+    // The user leaves for another space.
+    TakeRoomCalls();
     volumes->Silence();
-    EXPECT_EQ(Heard(), Pair(0, 0));
+    EXPECT_EQ(HeardVolumes(), VolumePair(0, 0));
     EXPECT_THAT(TakeRoomCalls(), testing::Contains("liveroom_mute_speaker 1"));
-    Close(true);
+
+    // The last small objects of that space are loaded after the loading screen has closed.
+    CloseLoadingScreen(/*hasEntered=*/true);
     app.bus.Post("OnBigWorldFirstTimeLoadFinished");
-    EXPECT_EQ(Heard(), Pair(0.4f, 0));
+    EXPECT_EQ(HeardVolumes(), VolumePair(0.4f, 0));
 }
 
-TEST_F(VolumesTest, DamagedChoicesHurtNobody) {
+TEST_F(VolumesTest, InvalidSavedVolumesAreCorrected) {
     engine::Preferences& preferences = engine::Preferences::Get();
     preferences.SetFloat("MUSICVOLUME", 1e30f);
-    preferences.SetFloat("EFFECTVOLUME", -3);
     EXPECT_EQ(Volumes::Music(), 1);
+    preferences.SetFloat("EFFECTVOLUME", -3);
     EXPECT_EQ(Volumes::Effects(), 0);
+
+    // This isn't a number, so the default volume is used.
     preferences.SetText("EFFECTVOLUME", "loud");
     EXPECT_EQ(Volumes::Effects(), 1);
 }

@@ -12,7 +12,7 @@ using namespace Telvo::Zuzi::QEL::MetaCore;
 using Lines = std::vector<std::string>;
 
 /// Returns the table's rows, with each cell in brackets.
-Lines Rows(const std::string& table) {
+Lines ReadRows(const std::string& table) {
     Lines rows;
     ByteReader reader(table);
     while (const ByteReader::Row* row = reader.ReadCSV()) {
@@ -22,46 +22,80 @@ Lines Rows(const std::string& table) {
     return rows;
 }
 
-TEST(ByteReader, Tables) {
+TEST(ByteReader, TablesAreSplitIntoRowsAndCells) {
     const struct {
+        const char* rule;
         const char* table;
         Lines rows;
     } cases[] = {
-        {"KEY=text\r\n\r\n你好=世界\ra=b=c=", {"[KEY][text]", "[你好][世界]", "[a][b][c]"}},
-        {"a=\"x=1, \"\"y\"\"\r\nz\"\nb=1", {"[a][x=1, \"y\"\nz]", "[b][1]"}},
-        {"a=\"1\n\n2\"=3", {"[a][1\n\n2][3]"}},
-        {"a=x\\ny\n\"\"=v\nlost\"cell\"", {"[a][x\ny]", "[][v]", "[cell]"}},
-        {"a=1\nb=\"never ends", {"[a][1]"}},
-        {"", {}},
+        {"Lines end with CR, LF or both. Empty lines and an empty last cell are left out.",
+         "KEY=text\r\n\r\n你好=世界\ra=b=c=",
+         {"[KEY][text]", "[你好][世界]", "[a][b][c]"}},
+        {"A quoted cell can contain =, line breaks and doubled quotes.",
+         "a=\"x=1, \"\"y\"\"\r\nz\"\nb=1",
+         {"[a][x=1, \"y\"\nz]", "[b][1]"}},
+        {"A quoted cell keeps its empty lines.", "a=\"1\n\n2\"=3", {"[a][1\n\n2][3]"}},
+        {"A backslash and an n stand for a line break. A quoted cell can be empty. Text before a quote is "
+         "lost.",
+         "a=x\\ny\n\"\"=v\nlost\"cell\"",
+         {"[a][x\ny]", "[][v]", "[cell]"}},
+        {"Reading ends at a quote that is never closed.", "a=1\nb=\"never ends", {"[a][1]"}},
+        {"An empty table has no rows.", "", {}},
     };
-    for (const auto& [table, rows] : cases) EXPECT_EQ(Rows(table), rows) << table;
+    for (const auto& [rule, table, rows] : cases) EXPECT_EQ(ReadRows(table), rows) << rule;
 }
 
-TEST(Localization, Lookups) {
+TEST(Localization, TableWithOneColumnIsRefused) {
     EXPECT_FALSE(Localization::LoadCSV("alone\na=b"));
     EXPECT_FALSE(Localization::Exists("a"));
-    EXPECT_TRUE(Localization::LoadCSV("k=t\nsum=x@@y z\nhi={0} and {1}\nhi=Hi {0}, {1}"));
+}
+
+TEST(Localization, TextsAreFoundByTheirKeys) {
+    // The first row is the header. If a key comes twice, its last text counts.
+    ASSERT_TRUE(Localization::LoadCSV("k=t\nsum=x@@y z\nhi={0} and {1}\nhi=Hi {0}, {1}"));
+
+    // Get() turns "@@" into "=" and spaces into non-breaking ones. Get1() returns the text as it's written.
     EXPECT_EQ(Localization::Get("sum"), "x=y\u00A0z");
     EXPECT_EQ(Localization::Get1("sum"), "x@@y z");
+
+    // A placeholder without a value stays.
     EXPECT_EQ(Localization::Get("hi", 5), "Hi\u00A05,\u00A0{1}");
+
+    // An unknown key stands for itself.
     EXPECT_EQ(Localization::Get("not there"), "not there");
     EXPECT_EQ(Localization::Get1("not there"), "not there");
 }
 
-using LanguageTest = engine::test::CatalogTest;
+/// Fixture with a Chinese and a French table in the asset catalog. Only the Chinese one has the key "only".
+class LanguageTest : public engine::test::CatalogTest {
+protected:
+    LanguageTest() {
+        Ship({{"zh", "text", "zh.json", "KEY=text\nhello=你好\nonly=只有"},
+              {"fr", "text", "fr.json", "KEY=text\nhello=salut"}});
+        Start();
+        engine::ui::Start(*app);
+    }
+    /// Switches to the table and waits until it's loaded.
+    void LoadLanguage(const std::string& name) {
+        Localization::SwitchLan(name);
+        ASSERT_TRUE(app->RunUntil([] { return Localization::Exists("hello"); }));
+    }
+};
 
-TEST_F(LanguageTest, LabelsTakeTheLastTableThatWasAskedFor) {
-    Ship({{"zh", "text", "zh.json", "KEY=text\nhello=你好\nonly=只有"},
-          {"fr", "text", "fr.json", "KEY=text\nhello=salut"}});
-    Start();
-    engine::ui::Start(*app);
+TEST_F(LanguageTest, SecondSwitchCancelsTheFirst) {
     Localization::SwitchLan("zh");
     Localization::SwitchLan("fr");
+    // Until a table is loaded, each key stands for itself.
     EXPECT_EQ(Localization::Get("hello"), "hello");
+
     ASSERT_TRUE(app->RunUntil([] { return Localization::Exists("hello"); }));
+    // Give the Chinese table time to arrive, too.
     for (int i = 0; i < 5; ++i) app->RunFrame();
     EXPECT_FALSE(Localization::Exists("only"));
+}
 
+TEST_F(LanguageTest, LabelIsTranslatedWhenItsHelperIsEnabled) {
+    LoadLanguage("fr");
     auto* object = engine::SceneObject::Create("Label", nullptr, true);
     const auto label = object->AddComponent<engine::ui::Label>();
     label->SetText("hello");
@@ -69,26 +103,41 @@ TEST_F(LanguageTest, LabelsTakeTheLastTableThatWasAskedFor) {
     app->RunFrame();
     EXPECT_EQ(label->Text(), "salut");
 
-    Localization::SwitchLan("zh");
-    ASSERT_TRUE(app->RunUntil([] { return Localization::Exists("hello"); }));
-    helper->SetEnabled(false);
-    helper->SetEnabled(true);
+    const auto enableHelperAgain = [&] {
+        helper->SetEnabled(false);
+        helper->SetEnabled(true);
+    };
+    LoadLanguage("zh");
+    enableHelperAgain();
     EXPECT_EQ(label->Text(), "你好");
+
+    // An unknown key leaves the label as it is.
     helper->_key = "unknown";
-    helper->SetEnabled(false);
-    helper->SetEnabled(true);
+    enableHelperAgain();
     EXPECT_EQ(label->Text(), "你好");
 }
 
-TEST(Lang, BuiltInTexts) {
+TEST(Lang, BuiltInTextsAreComplete) {
     const Lang& lang = Lang::Instance();
     EXPECT_EQ(lang.langs.Count(), 140u);
     EXPECT_EQ(lang.error_langs.Count(), 18u);
+}
+
+TEST(Lang, TextIsFormattedOrEmptyIfUnknown) {
+    const Lang& lang = Lang::Instance();
     EXPECT_EQ(lang.FormatString("current_version", "2.5"), "当前版本为:V2.5");
     EXPECT_EQ(lang.FormatString("no such text", 1), "");
+}
+
+TEST(Lang, UnknownErrorHasTheTextOfTheFallbackKey) {
+    const Lang& lang = Lang::Instance();
+
+    // The second argument is the key of the text for unknown errors.
     EXPECT_EQ(lang.FormatErrorString("Char_Add_SexErr", "x"), "请选择您的角色性别");
     const std::string fallback = lang.FormatErrorString("x", "Login_CommonError");
     EXPECT_EQ(fallback.find("登录服务异常，请稍后重试或联系 "), 0u) << fallback;
+
+    // Without a known fallback, the text is empty.
     EXPECT_EQ(lang.FormatErrorString("x", ""), "");
     EXPECT_EQ(lang.FormatErrorString("x", "y"), "");
 }

@@ -157,7 +157,7 @@ public:
         Until(event, [&] { return Count(event) > 0; });
     }
     /// Waits until the loading screen has closed and the user can walk.
-    void UntilArrived() {
+    void AwaitWalking() {
         Until("the end of the loading screen", [this] { return m_arrived; });
     }
     /// Returns those of `events` that the client has posted, in the order of their first occurrence.
@@ -173,6 +173,7 @@ public:
     }
 
     std::string log;
+    /// All events that the client has posted since the test has last cleared them.
     std::vector<CoreEvent> heard;
     engine::Application app;
 

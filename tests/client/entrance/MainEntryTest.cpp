@@ -111,6 +111,8 @@ const std::vector<std::string> Services = {"WorldService",     "FriendService", 
                                            "PhoneService",     "NearRoomRtcService", "PhoneRoomRtcService",
                                            "BgRoomRtcService", "LiveRoomRtcService"};
 
+/// Fixture with fakes in place of the services that use a native library. Each start of the native core
+/// succeeds at once, and cloud control isn't connected.
 class MainEntryTest : public engine::test::SceneTest {
 protected:
     MainEntryTest() {
@@ -131,10 +133,10 @@ protected:
     }
     static void TearDownTestSuite() { ServiceManager::ClearService(); }
 
-    static MainEntry* Add() { return engine::SceneObject::Create("Boot")->AddComponent<MainEntry>(); }
+    static MainEntry* AddEntry() { return engine::SceneObject::Create("Boot")->AddComponent<MainEntry>(); }
     /// Returns the lines that Record() should contain after all services were started or stopped: `before`,
     /// the name of each service followed by `what` (" start" or " stop"), and `after`.
-    static engine::test::Lines RecordOfAll(const char* before, const char* what, const char* after) {
+    static engine::test::Lines LinesOfAllServices(const char* before, const char* what, const char* after) {
         engine::test::Lines lines;
         if (*before) lines.push_back(before);
         for (const std::string& service : Services) lines.push_back(service + what);
@@ -147,40 +149,44 @@ protected:
     }
 };
 
-TEST_F(MainEntryTest, TriesAgainTwoSecondsAfterTheErrorStep) {
+TEST_F(MainEntryTest, FailedStartIsRepeatedTwoSecondsAfterTheErrorStep) {
     for (const bool later : {false, true}) {
-        SCOPED_TRACE(later);
+        SCOPED_TRACE(later ? "result in the next frame" : "result at once");
+        // The first start fails, the second one succeeds.
         FakeFrameService::codes = {5, 0};
         FakeFrameService::later = later;
-        MainEntry* entry = Add();
+        MainEntry* entry = AddEntry();
         entry->Setrisk("{}");
         const auto start = entry->StartTask(entry->Init(&ErrorStep));
 
         app.RunFrame(0.25);
         app.RunFrame(0.25);
         EXPECT_THAT(TakeRecord(), ElementsAre("frame start", "error step"));
-        // ErrorStep() takes one second. The next attempt follows two seconds later.
+        // ErrorStep() takes one second, and the next attempt follows two seconds later. So nothing happens in
+        // the next 2.25 seconds, but the attempt has been made 1.25 seconds after that.
         for (int i = 0; i < 9; ++i) app.RunFrame(0.25);
         EXPECT_THAT(TakeRecord(), IsEmpty());
         for (int i = 0; i < 5; ++i) app.RunFrame(0.25);
 
-        engine::test::Lines started = RecordOfAll("frame start", " start", "cloud control");
+        engine::test::Lines started = LinesOfAllServices("frame start", " start", "cloud control");
         started.push_back("risk {}");
         EXPECT_THAT(TakeRecord(), ElementsAreArray(started));
         EXPECT_FALSE(start.Running());
 
+        // The end of the entry stops everything, the native core last.
         entry->Owner().Destroy();
-        EXPECT_THAT(TakeRecord(), ElementsAreArray(RecordOfAll("", " stop", "frame stop")));
+        EXPECT_THAT(TakeRecord(), ElementsAreArray(LinesOfAllServices("", " stop", "frame stop")));
     }
 }
 
-TEST_F(MainEntryTest, StartsTheNativeCoreOnceForAllAndAgainAfterItsEnd) {
-    CloudControl::started = true;
-    MainEntry* first = Add();
+TEST_F(MainEntryTest, NativeCoreStartsOnceForAllEntriesAndAgainAfterTheirEnd) {
+    CloudControl::started = true;  // so there's no reconnect to record
+    MainEntry* first = AddEntry();
     first->StartTask(first->Init(nullptr));
-    EXPECT_THAT(TakeRecord(), ElementsAreArray(RecordOfAll("frame start", " start", "risk ")));
+    EXPECT_THAT(TakeRecord(), ElementsAreArray(LinesOfAllServices("frame start", " start", "risk ")));
 
-    MainEntry* second = Add();
+    // The second entry only passes on its risk text, and only when the text changes.
+    MainEntry* second = AddEntry();
     second->Setrisk("a");
     EXPECT_THAT(TakeRecord(), IsEmpty());
     second->StartTask(second->Init(nullptr));
@@ -188,17 +194,18 @@ TEST_F(MainEntryTest, StartsTheNativeCoreOnceForAllAndAgainAfterItsEnd) {
     second->Setrisk(std::nullopt);
     EXPECT_THAT(TakeRecord(), ElementsAre("risk a", "risk none"));
 
+    // A new entry starts the native core again.
     second->Owner().Destroy();
     first->Owner().Destroy();
     TakeRecord();
     FakeFrameService::codes = {0};
-    MainEntry* third = Add();
+    MainEntry* third = AddEntry();
     third->StartTask(third->Init(nullptr));
     EXPECT_EQ(TakeRecord().front(), "frame start");
 }
 
-TEST_F(MainEntryTest, HandsItsSettingsOverWithoutLoggingThem) {
-    MainEntry* entry = Add();
+TEST_F(MainEntryTest, SettingsReachTheNativeCoreButNotTheLog) {
+    MainEntry* entry = AddEntry();
     entry->platform = "3";
     entry->ak = "key";
     entry->sk = "secret";
@@ -213,7 +220,7 @@ TEST_F(MainEntryTest, HandsItsSettingsOverWithoutLoggingThem) {
     EXPECT_THAT(log, IsEmpty());
 }
 
-TEST_F(MainEntryTest, TheServicesAsTheirClasses) {
+TEST_F(MainEntryTest, SdkClassesHaveOneInstance) {
     EXPECT_TRUE(QELBase::Plugin::WorldSDK::Instance());
     EXPECT_EQ(QELBase::Plugin::WorldSDK::Instance(), QELBase::Plugin::WorldSDK::Instance());
     EXPECT_TRUE(QELBase::Plugin::PhoneSDK::Instance());

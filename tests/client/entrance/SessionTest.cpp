@@ -17,7 +17,10 @@ using Telvo::Zuzi::QEL::MetaEntrance::Login;
 
 namespace {
 
+/// Ids of the spaces.
 constexpr uint64_t Square = 101, Theatre = 103;
+/// Answer to the question after a failure.
+constexpr bool TryAgain = true;
 
 /// A client whose user goes from space to space.
 class Traveller : public Client {
@@ -28,13 +31,13 @@ public:
         heard.clear();
         NetworkManager::Instance()->EnterScene(1, space, 0, nullptr);
     }
-    void Arrive() {
+    void AwaitArrival() {
         UntilHeard("EnterSpace");
         Until("the end of the loading screen", [] { return !SceneLoadingManager::Instance()->IsLoading; });
     }
     /// Waits until the client asks the user a question, and calls `before`. Then confirms if `tryAgain` is
     /// true, or else cancels. Returns the question's title.
-    std::string Answer(bool tryAgain, const std::function<void()>& before = nullptr) {
+    std::string AnswerQuestion(bool tryAgain, const std::function<void()>& before = nullptr) {
         using Window = Telvo::Zuzi::QEL::UI::CommonRemindWindow;
         const auto open = [] { return engine::Scenes::Get().FindFirst<Window>(); };
         Until("a question", [&] { return bool(open()); });
@@ -52,10 +55,11 @@ bool HasSound() {
                                [](const auto* sound) { return sound->IsPlaying() && sound->Volume() > 0; });
 }
 
-TEST(Session, WhoSignsOutWithoutALineComesInAgain) {
+TEST(Session, SignOutWithoutAConnectionStartsANewSession) {
     Site site;
     Client client(site.folder, "Ann");
     client.Until("others", IsAmongOthers);
+
     const std::pair<const char*, std::function<void()>> losses[] = {
         {"a line that comes back by itself", [&] { BreakConnections(site.server->Options().port); }},
         {"a server that has forgotten everybody", [&] { site.StartServer(site.StopServer()); }},
@@ -66,38 +70,44 @@ TEST(Session, WhoSignsOutWithoutALineComesInAgain) {
         lose();
         EXPECT_FALSE(GlobalData::Instance().mapPackItem.empty());
         Login::OnLogout();
-        EXPECT_TRUE(GlobalData::Instance().mapPackItem.empty()) << "the next account has others";
+        EXPECT_TRUE(GlobalData::Instance().mapPackItem.empty());
+
+        // The user enters with a new login. The old session doesn't come back.
         client.UntilHeard("EnterSpace");
         client.Until("others again", IsAmongOthers);
-        EXPECT_EQ(client.Count("ReconnectSussess"), 0u) << "the old session has come back";
+        EXPECT_EQ(client.Count("ReconnectSussess"), 0u);
         EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
     }
 }
 
-TEST(Session, AfterALostLineAQueueHasItsPageAndASignOutIsSilent) {
+TEST(Session, QueueShowsTheLoadingScreenAndSignOutStopsTheSound) {
     Site site;
     Traveller client(site.folder, "Ann");
-    client.Arrive();
+    client.AwaitArrival();
+
+    // The server restarts, and lets the user in only after a queue, which moves every 200 ms.
     client.heard.clear();
     outside::ServerOptions slow = site.StopServer();
     slow.queuePace = std::chrono::milliseconds(200);
     site.StartServer(slow);
     client.UntilHeard("QueueProgress");
     EXPECT_TRUE(SceneLoadingManager::Instance()->IsLoading);
-    client.Arrive();
+    client.AwaitArrival();
 
+    // Signing out stops the music until the user is back.
     client.Until("music", HasSound);
     client.heard.clear();
     Login::OnLogout();
     EXPECT_FALSE(HasSound());
-    client.Arrive();
+    client.AwaitArrival();
     client.Until("music again", HasSound);
 }
 
-TEST(Session, TheTheatreComesWhenSomebodyGoesThere) {
+TEST(Session, TheatreIsDownloadedWhenTheUserFirstGoesThere) {
     Site site;
     Traveller client(site.folder, "Ann");
-    auto fetched = [&, seen = size_t{0}]() mutable {
+    // Returns how many files of the theatre the client has requested since the last call.
+    auto countNewRequests = [&, seen = size_t{0}]() mutable {
         const auto requests = site.server->Requests();
         const auto isPart = [](const auto& request) { return request.path.starts_with("/cdn/theatre/"); };
         const auto since = requests.begin() + static_cast<ptrdiff_t>(seen);
@@ -105,35 +115,39 @@ TEST(Session, TheTheatreComesWhenSomebodyGoesThere) {
         seen = requests.size();
         return count;
     };
-    client.Arrive();
-    EXPECT_EQ(fetched(), 0) << "the first start needs none of it";
+    client.AwaitArrival();
+    EXPECT_EQ(countNewRequests(), 0);
 
     client.GoTo(Theatre);
-    client.Arrive();
-    EXPECT_GT(fetched(), 10);
+    client.AwaitArrival();
+    EXPECT_GT(countNewRequests(), 10);
     EXPECT_TRUE(engine::Scenes::Get().Find("House"));
+
+    // The second visit only asks whether there is a new version.
     client.GoTo(Square);
-    client.Arrive();
+    client.AwaitArrival();
     client.GoTo(Theatre);
-    client.Arrive();
-    EXPECT_EQ(fetched(), 1) << "there is nothing new";
+    client.AwaitArrival();
+    EXPECT_EQ(countNewRequests(), 1);
 }
 
-TEST(Session, WhateverIsWrongWithAPackageIsToldAndMended) {
+TEST(Session, DamagedOrMissingPackageIsReportedAndLoadedAgain) {
     namespace files = engine::files;
     Site site;
     Traveller client(site.folder, "Ann");
-    client.Arrive();
+    client.AwaitArrival();
     client.GoTo(Theatre);
-    client.Arrive();
+    client.AwaitArrival();
     const std::string theatre = engine::folders::Persistent() + "/theatre/", module = theatre + "Hotfix.dll",
                       list = theatre + "version_config.json";
+    // Returns the file of a model in the theatre.
     const auto model = [&] {
         for (const auto& file : std::filesystem::directory_iterator(theatre + "assets/Models/Theatre")) {
             if (file.path().filename().string().starts_with("StageHouse")) return file.path();
         }
         throw std::runtime_error("There is no stage house");
     };
+    // Changes the byte behind the text `after`. If that is empty, changes the byte in the middle.
     const auto changeByte = [](const std::string& path, const std::string& after) {
         std::string bytes = files::Read(path);
         const size_t place = after.empty() ? bytes.size() / 2 : bytes.find(after) + after.size();
@@ -143,9 +157,11 @@ TEST(Session, WhateverIsWrongWithAPackageIsToldAndMended) {
     const auto md5 = [&] { return engine::ToHex(engine::Md5(files::Read(module))); };
     const struct {
         const char* what;
-        std::function<void()> happens;
-        const char* told;
-        std::function<void()> ends;
+        std::function<void()> damage;
+        /// The title of the client's question whether to try again.
+        const char* title;
+        /// Ends the fault while the question is open. Null if the client can repair the damage by itself.
+        std::function<void()> repair;
     } cases[] = {
         {"a scene that is another one",
          [&] {
@@ -184,27 +200,29 @@ TEST(Session, WhateverIsWrongWithAPackageIsToldAndMended) {
         {"no package", [&] { site.server->AddFault("/cdn/*", {.status = 404}); }, "暂未开放",
          [&] { site.server->ClearFaults(); }},
     };
-    for (const auto& [what, happens, told, ends] : cases) {
+    for (const auto& [what, damage, title, repair] : cases) {
         SCOPED_TRACE(what);
         client.GoTo(Square);
-        client.Arrive();
-        happens();
+        client.AwaitArrival();
+        damage();
+
+        // The user tries again, and gets into the theatre.
         client.GoTo(Theatre);
-        EXPECT_EQ(client.Answer(true, ends), told);
-        client.Arrive();
+        EXPECT_EQ(client.AnswerQuestion(TryAgain, repair), title);
+        client.AwaitArrival();
         EXPECT_TRUE(engine::Scenes::Get().Find("House"));
     }
 
     // If the theatre can't be entered, the client goes back to the town square. If that fails as well, the
     // user can try it again.
     client.GoTo(Square);
-    client.Arrive();
+    client.AwaitArrival();
     site.server->AddFault("/cdn/*", {.status = 404});
     client.GoTo(Theatre);
-    qelb_answer_next("world_transfer_scene", 1, nullptr, 0);
-    EXPECT_EQ(client.Answer(false), "暂未开放");
-    EXPECT_EQ(client.Answer(true), "网络连接异常");
-    client.Arrive();
+    qelb_answer_next("world_transfer_scene", 1, nullptr, 0);  // error 1 for the way back
+    EXPECT_EQ(client.AnswerQuestion(!TryAgain), "暂未开放");
+    EXPECT_EQ(client.AnswerQuestion(TryAgain), "网络连接异常");
+    client.AwaitArrival();
     EXPECT_EQ(NetworkManager::Instance()->CurrentSpace->Id, Square);
 }
 

@@ -64,7 +64,9 @@ std::string Bytes(void (*fill)(Message&)) {
     return message.SerializeAsString();
 }
 
-TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
+TEST(Start, UserReachesTheSquareAfterFailedAttempts) {
+    // The native core, the library for the network traffic, fails to start twice, with error 5. Then the
+    // server says once that the user has no invitation.
     int asked = 0;
     Site site;
     qelb_fail_starts(2, 5);
@@ -73,55 +75,64 @@ TEST(Start, LeadsToTheSquareWhateverTheNativeCoreDoes) {
                            reply.Send(asked++ ? R"({"code":0})" : R"({"code":1,"message":"no invitation"})");
                        });
     Client client(site.folder, "Ann");
-    // The native core, the library for the network traffic, fails to start twice. Then the server says once
-    // that the user has no invitation.
     for (int i = 0; i < 3; ++i) {
         client.Until("the question whether to try again", [] { return bool(Question()); });
         Question()->confirmBtn->Press();
     }
+
+    // After that, the start takes its usual course.
     client.UntilHeard("NewPlayerAdd");
     const Lines road = {"QueueProgress",       "Connected",  "LoginSuccessed", "EnterWorldSpaceSuccessed",
                         "SpaceParamChangeUpd", "EnterSpace", "NewPlayerAdd"};
     EXPECT_EQ(client.FirstTimes(road), road);
 
+    // The user stands at the start, and can walk five metres in a second.
     const auto me = GlobalData::Instance().Me;
-    ASSERT_TRUE(me && me->Avatar);
+    ASSERT_TRUE(me);
+    ASSERT_TRUE(me->Avatar);
     EXPECT_EQ(me->name(), "Ann");
     const engine::Vector3 start = NetworkManager::Instance()->InitPosition;
     EXPECT_LT(Distance(me->Avatar->Transform().Position(), start), 1e-3f);
-    client.UntilArrived();
+    client.AwaitWalking();
     // Keys have no effect until half a second after the loading screen has closed.
     client.Run(1);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), true);
     client.Run(1);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), false);
     client.Run(0.1);
-    EXPECT_NEAR(Distance(me->Avatar->Transform().Position(), start), 5, 0.1f) << "metres in a second";
+    EXPECT_NEAR(Distance(me->Avatar->Transform().Position(), start), 5, 0.1f);
 
+    // The log contains no secrets.
     for (const std::string& secret :
          {site.server->Options().secretKey, *GlobalData::Instance().vr_token, std::string("bigworld")})
-        EXPECT_EQ(client.log.find(secret), std::string::npos) << "a secret stands in the log";
+        EXPECT_EQ(client.log.find(secret), std::string::npos);
 }
 
-TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
+TEST(Start, BrokenConnectionKeepsEverybodyAndLoginElsewhereEndsTheSession) {
     Site site;
     Client client(site.folder, "Ann");
     client.Until("everybody", [] {
         return OtherPlayers().size() == OtherPlayerCount && AvatarCount() == OtherPlayerCount + 1;
     });
-    client.UntilArrived();
+    client.AwaitWalking();
     client.Run(0.1);
     const auto me = GlobalData::Instance().Me;
     const engine::Vector3 there = me->playerInfo->Position() + engine::Vector3{1, 0, 2};
+
+    // The connection breaks while somebody else jumps and the user walks on.
     const auto jumper = OtherPlayers().front();
     jumper->Avatar->StartJump();
     BreakConnections(site.server->Options().port);
     Telvo::APPFramework::InputSDK::Player::Instance()->Transform().SetPosition(there);
     client.Run(0.5);
+
+    // The client reconnects and says so. Another message can replace that one.
     client.UntilHeard("ReconnectSussess");
     client.Until("a toast", [] { return Says("网络连接已恢复"); });
     Telvo::APPFramework::Native::DeviceInterface::Instance()->ShowTosat("照片已保存");
     client.Until("the device's toast", [] { return Says("照片已保存"); });
+
+    // Everybody is there once, and the server knows where the user has gone.
     client.Run(1);
     EXPECT_EQ(OtherPlayers().size(), OtherPlayerCount);
     EXPECT_EQ(AvatarCount(), OtherPlayerCount + 1);
@@ -131,6 +142,7 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     NetworkManager::Instance()->GetCion([](const auto&...) {});
     client.Until("the new place", [&] { return Distance(me->playerInfo->Position(), there) < 0.1f; });
 
+    // The server tells the client that the user has signed in on another device.
     const std::string elsewhere =
         Bytes<QELBase::Proto::SCInteractionUpd>([](auto& command) { command.set_strcmd("$replace_logout"); });
     qelb_push_event("world", 14, 0, 0, elsewhere.data(), static_cast<int32_t>(elsewhere.size()));
@@ -139,9 +151,9 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
     EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
     EXPECT_EQ(*client.heard.back().data.Get<std::string>(), "ReplaceLogout");
 
-    // The client must not reconnect by itself, but must ask the user. This function checks the question and
-    // confirms it.
-    const auto goOn = [&](const std::string& told) {
+    // The client must not reconnect by itself, but must ask the user. This function checks the question,
+    // confirms it and waits for the new login.
+    const auto confirmAndAwaitLogin = [&](const std::string& told) {
         ASSERT_TRUE(Question());
         EXPECT_EQ(Question()->ContentTxtPro()->Text(), told);
         Question()->confirmBtn->Press();
@@ -149,15 +161,18 @@ TEST(Start, ABrokenLineComesBackWithTheSamePeopleAndAnotherLoginEndsIt) {
         client.heard.clear();
         client.UntilHeard("LoginSuccessed");
     };
-    goOn("您的帐号在其他设备登录");
+    confirmAndAwaitLogin("您的帐号在其他设备登录");
+
+    // The server refuses the login, because the account is locked (1004). After the first refusal, the client
+    // tries a new token, and only after the second one it asks the user.
     for (int i = 0; i < 2; ++i) {
-        EXPECT_FALSE(Question()) << "a new token may do";
+        EXPECT_FALSE(Question());
         GlobalData::SendCoreEvent("LoginFailed", R"({"errorCode":10001,"detailErrorCode":1004})");
     }
-    goOn("因系统检测到违规行为，您当前帐号已被锁定，可联系 support@ostrel.example 进行申诉");
+    confirmAndAwaitLogin("因系统检测到违规行为，您当前帐号已被锁定，可联系 support@ostrel.example 进行申诉");
 }
 
-TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
+TEST(Start, EverybodyIsBackAfterEachKindOfNewSession) {
     Site site;
     Client client(site.folder, "Ann");
     client.Until("everybody", [] {
@@ -191,14 +206,17 @@ TEST(Start, WhateverEndedTheSessionPeopleComeBack) {
             return OtherPlayers().size() == OtherPlayerCount && AvatarCount() == OtherPlayerCount + 1;
         });
         EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
-        EXPECT_LT(site.server->Requests().size(), 100u) << "it asks without a pause";
+        // The client makes pauses between its attempts.
+        EXPECT_LT(site.server->Requests().size(), 100u);
     }
 }
 
-TEST(Start, WhoLeftTheWorldMayGoInAgain) {
+TEST(Start, UserCanEnterTheWorldAgainAfterLeavingIt) {
     Site site;
     Client client(site.folder, "Ann");
     client.Until("everybody", [] { return OtherPlayers().size() == OtherPlayerCount; });
+
+    // Leave the world, and enter the square (101) as soon as that has succeeded. Code 0 stands for success.
     NetworkManager& session = *NetworkManager::Instance();
     std::vector<NetworkErrorCode> answers;
     const auto note = [&](NetworkErrorCode code, const Text&) { answers.push_back(code); };
@@ -211,13 +229,15 @@ TEST(Start, WhoLeftTheWorldMayGoInAgain) {
     client.heard.clear();
     client.UntilHeard("EnterSpace");
     client.Until("everybody again", [] { return OtherPlayers().size() == OtherPlayerCount; });
+
+    // The new session answers requests.
     client.heard.clear();
     session.GetCion(nullptr);
     client.UntilHeard("CoinOstrelUpd");
     EXPECT_EQ(GlobalData::Instance().coinOstrel, 100u);
 }
 
-TEST(Start, TheSpaceChosenLastCounts) {
+TEST(Start, SpaceChosenLastIsEntered) {
     Site site;
     Client client(site.folder, "Ann");
     client.Until("everybody", [] { return OtherPlayers().size() == OtherPlayerCount; });
@@ -229,12 +249,15 @@ TEST(Start, TheSpaceChosenLastCounts) {
         session.EnterScene(1, space, 0, nullptr);
         client.UntilHeard("EnterWorldSpaceSuccessed");
     }
+
+    // The space 102 is empty. The market belongs to the space 101.
     client.UntilHeard("EnterSpace");
     client.Run(2);
     EXPECT_EQ(session.CurrentSpace->Id, 102u);
-    EXPECT_EQ(StallCount(), 0u) << "the market belongs to the other one";
+    EXPECT_EQ(StallCount(), 0u);
     EXPECT_EQ(OtherPlayers().size(), 0u);
     EXPECT_EQ(AvatarCount(), 1u);
+
     session.EnterScene(1, 101, 0, nullptr);
     client.Until("everybody again", [] {
         return OtherPlayers().size() == OtherPlayerCount && AvatarCount() == OtherPlayerCount + 1;
@@ -242,7 +265,7 @@ TEST(Start, TheSpaceChosenLastCounts) {
     client.Until("the market", [] { return StallCount() == 6; });
 }
 
-TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
+TEST(Start, TapSwitchesALampOffButASwipeDoesNot) {
     Site site;
     Client client(site.folder, "Ann");
     client.UntilHeard("EnterSpace");
@@ -261,29 +284,31 @@ TEST(Start, ATapSwitchesALampUnlessTheFingerMovesOn) {
     client.Run(0.5);
 
     engine::Input& finger = engine::Input::Get();
-    const auto tap = [&](engine::Vector2 way) {
+    // Presses the lamp, moves the finger by `way` and releases it. Returns whether that has switched the lamp
+    // off.
+    const auto pressAndMove = [&](engine::Vector2 way) {
         const engine::Vector3 position =
             engine::Camera::Main()->WorldToScreenPoint(foot + engine::Vector3{0, 3, 0});
         finger.MoveMouse({position.x, position.y});
         finger.PressButton();
         client.Run(0.1);
-        EXPECT_TRUE(light->Enabled()) << "it waits for the release";
+        EXPECT_TRUE(light->Enabled());  // nothing happens before the release
         finger.MoveMouse({position.x + way.x, position.y + way.y});
         client.Run(0.1);
         finger.ReleaseButton();
         client.Run(0.1);
         return !light->Enabled();
     };
-    EXPECT_FALSE(tap({60, 0}));
+    EXPECT_FALSE(pressAndMove({60, 0}));
     client.Run(1);
-    EXPECT_TRUE(tap({}));
+    EXPECT_TRUE(pressAndMove({}));
 }
 
 /// Not a test by itself: the next test runs this as the second client, in a process of its own.
 TEST(Start, DISABLED_Bob) {
     Client client(std::getenv(FolderVariable), "Bob");
     client.Until("Ann", [] { return Find("Ann") != nullptr; });
-    client.UntilArrived();
+    client.AwaitWalking();
     client.Run(1);
     engine::Input::Get().SetKey(engine::ui::KeyCode('w'), true);
     engine::Input::Get().SetKey(engine::ui::KeyCode::Space, true);
@@ -305,6 +330,7 @@ TEST(Start, TwoClientsSeeEachOther) {
     ASSERT_EQ(posix_spawn(&bob, "/proc/self/exe", nullptr, nullptr, const_cast<char**>(arguments), environ),
               0);
 
+    // Bob walks and jumps for a second. Then his process ends, and his figure disappears.
     client.Until("Bob", [] { return Find("Bob") && Find("Bob")->Avatar; });
     const engine::Ref<engine::Transform> figure(&Find("Bob")->Avatar->Transform());
     const engine::Vector3 start = figure->Position();
@@ -317,11 +343,14 @@ TEST(Start, TwoClientsSeeEachOther) {
     EXPECT_EQ(result, 0);
 }
 
-TEST(Start, BansEndRisksAreToldAndAResetForgetsTheAccount) {
+TEST(Start, VoiceBanEndsInTimeAndAResetForgetsTheAccount) {
     Site site;
     Client client(site.folder, "Ann");
     client.UntilHeard("EnterSpace");
     NetworkManager& session = *NetworkManager::Instance();
+
+    // `bans` gets a line for each event about a ban: whether it begins, the number of bans, and the seconds
+    // that are left.
     Lines bans;
     client.app.bus.Subscribe(
         "NewInternalCoreEvent",
@@ -357,10 +386,11 @@ TEST(Start, BansEndRisksAreToldAndAResetForgetsTheAccount) {
     session.ChatForbid("words", nullptr);
     client.Run(2.9);
     EXPECT_EQ(bans, Lines{"True 1 2"});
-    EXPECT_EQ(microphone(), "1") << "it is muted";
+    EXPECT_EQ(microphone(), "1");
     client.Run(0.2);
     EXPECT_EQ(bans, (Lines{"True 1 2", "False 1 0"}));
     EXPECT_EQ(microphone(), "0");
+
     const auto entry = std::make_shared<Defines::EnterWorldUpd>();
     entry->World = session.CurrentWorld;
     entry->Space = session.CurrentSpace;
@@ -370,11 +400,13 @@ TEST(Start, BansEndRisksAreToldAndAResetForgetsTheAccount) {
     client.Run(3.1);
     EXPECT_EQ(bans.size(), 3u);
 
+    // The position and the other data for fraud detection.
     engine::Scenes::Get().Find("Player")->Transform().SetPosition({1, 2.5f, -3});
     EXPECT_EQ(ClientEntrance::GetPlayerPosition(), "1.00_2.50_-3.00");
     EXPECT_TRUE(ClientEntrance::GetRiskJson(false).starts_with("{\"z\":"));
     EXPECT_TRUE(ClientEntrance::GetRiskJson(true).starts_with("{\"c\":"));
 
+    // A reset forgets the user's property. The token stays only if the account is to be kept.
     GlobalData& data = GlobalData::Instance();
     const auto token = data.vr_token;
     EXPECT_FALSE(data.mapCurrency.empty());

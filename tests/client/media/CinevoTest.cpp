@@ -17,53 +17,58 @@ protected:
         screen = SceneObject::Create("Screen");
         player = screen->AddComponent<PlayerCinevo>();
         player->url = FILMS "/Silent.mp4";
-        player->OnReady = [this] { heard.push_back("ready"); };
-        player->OnResize = [this] { heard.push_back("size"); };
-        player->OnEnd = [this] { heard.push_back("end"); };
-        player->OnVideoError = [this](int32_t code) { heard.push_back("error " + engine::ToText(code)); };
+        player->OnReady = [this] { events.push_back("ready"); };
+        player->OnResize = [this] { events.push_back("size"); };
+        player->OnEnd = [this] { events.push_back("end"); };
+        player->OnVideoError = [this](int32_t code) { events.push_back("error " + engine::ToText(code)); };
     }
     ~CinevoTest() override { engine::media::Stop(); }
 
     bool AwaitState(MediaState state) {
         return app.RunUntil([&] { return player->GetCurrentState() == state; });
     }
-    /// Returns whether the film's position advances. `shall` is the expected result: false shortens the wait.
-    bool Moves(bool shall = true) {
+    /// Returns whether the film's position advances. `expected` is the expected result: false
+    /// shortens the wait.
+    bool PositionAdvances(bool expected = true) {
         for (int i = 0; i < 5; ++i) app.RunFrame();
         const int32_t before = player->GetCurrentPosition();
-        return app.RunUntil([&] { return player->GetCurrentPosition() > before; }, shall ? 20000 : 300);
+        return app.RunUntil([&] { return player->GetCurrentPosition() > before; }, expected ? 20000 : 300);
     }
 
     SceneObject* screen;
     engine::Ref<PlayerCinevo> player;
-    Lines heard;
+    /// The player's events, for example "ready" or "error 100".
+    Lines events;
 };
 
-TEST_F(CinevoTest, ItOpensByItselfAndPlaysWhenAsked) {
+TEST_F(CinevoTest, FilmOpensByItselfAndPlaysOnRequest) {
     ASSERT_TRUE(AwaitState(MediaState::READY));
-    EXPECT_FALSE(Moves(false));
+    EXPECT_FALSE(PositionAdvances(false));
     EXPECT_GT(player->GetVideoWidth(), 0);
     EXPECT_TRUE(player->GetVideoTexture());
+
     player->Play();
-    EXPECT_TRUE(Moves());
+    EXPECT_TRUE(PositionAdvances());
     EXPECT_EQ(player->GetCurrentState(), MediaState::PLAYING);
+
     player->Pause();
-    EXPECT_FALSE(Moves(false));
+    EXPECT_FALSE(PositionAdvances(false));
     EXPECT_EQ(player->GetCurrentState(), MediaState::PAUSED);
 
-    // Calls that are made before the film is open take effect when it's open.
     player->UnLoad();
     EXPECT_EQ(player->GetDuration(), 0);
     app.RunFrame();
     EXPECT_FALSE(player->GetVideoTexture());
+
+    // Calls that are made before the film is open take effect when it's open.
     player->SeekTo(2000);
     player->Play();
     ASSERT_TRUE(AwaitState(MediaState::PLAYING));
     EXPECT_GE(player->GetCurrentPosition(), 2000);
-    EXPECT_TRUE(Moves());
+    EXPECT_TRUE(PositionAdvances());
 }
 
-TEST_F(CinevoTest, ItsFilmsAreHeldAgainstItsCheck) {
+TEST_F(CinevoTest, FilmOpensOnlyIfItsAddressIsAllowed) {
     Lines asked;
     player->allows = [&](const std::string& address) {
         asked.push_back(address);
@@ -74,62 +79,73 @@ TEST_F(CinevoTest, ItsFilmsAreHeldAgainstItsCheck) {
     EXPECT_THAT(asked, ElementsAre("http://127.0.0.1/a.mp4"));
 }
 
-TEST_F(CinevoTest, HiddenOrInTheBackgroundItHoldsOnAndGoesOnOnlyIfItRan) {
+TEST_F(CinevoTest, FilmPausesWhileHiddenAndResumesOnlyIfItWasPlaying) {
     ASSERT_TRUE(AwaitState(MediaState::READY));
     const struct {
+        const char* name;
         std::function<void()> hide, show;
-    } ways[]{{[this] { player->SetEnabled(false); }, [this] { player->SetEnabled(true); }},
-             {[this] { screen->SetActive(false); }, [this] { screen->SetActive(true); }},
-             {[this] { app.SetPaused(true); }, [this] { app.SetPaused(false); }}};
+    } ways[]{
+        {"component disabled", [this] { player->SetEnabled(false); }, [this] { player->SetEnabled(true); }},
+        {"object inactive", [this] { screen->SetActive(false); }, [this] { screen->SetActive(true); }},
+        {"application in the background", [this] { app.SetPaused(true); }, [this] { app.SetPaused(false); }}};
     for (const auto& way : ways) {
-        for (const bool ran : {true, false}) {
-            SCOPED_TRACE(engine::Format("way {0}, ran {1}", &way - ways, ran));
-            ran ? player->Play() : player->Pause();
-            EXPECT_EQ(Moves(ran), ran);
+        for (const bool wasPlaying : {true, false}) {
+            SCOPED_TRACE(engine::Format("{0}, was playing {1}", way.name, wasPlaying));
+            wasPlaying ? player->Play() : player->Pause();
+            EXPECT_EQ(PositionAdvances(wasPlaying), wasPlaying);
             way.hide();
-            EXPECT_FALSE(Moves(false));
+            EXPECT_FALSE(PositionAdvances(false));
             way.show();
-            EXPECT_EQ(Moves(ran), ran);
+            EXPECT_EQ(PositionAdvances(wasPlaying), wasPlaying);
         }
     }
+
     // Hide the screen while the application is in the background, and show it after the application has come
     // back.
     player->Play();
-    for (const size_t way : {2, 1}) ways[way].hide();
-    for (const size_t way : {2, 1}) ways[way].show();
-    EXPECT_TRUE(Moves());
+    app.SetPaused(true);
+    screen->SetActive(false);
+    app.SetPaused(false);
+    screen->SetActive(true);
+    EXPECT_TRUE(PositionAdvances());
 }
 
-TEST_F(CinevoTest, ASeekStaysWithinTheFilm) {
+TEST_F(CinevoTest, SeekBeyondTheEndEndsTheFilmAndPlayRestartsIt) {
     ASSERT_TRUE(AwaitState(MediaState::READY));
     player->Play();
-    ASSERT_TRUE(Moves());
+    ASSERT_TRUE(PositionAdvances());
+
+    // Far more milliseconds than the film has.
     player->SeekTo(1 << 30);
-    ASSERT_TRUE(app.RunUntil([&] { return !heard.empty() && heard.back() == "end"; }));
+    ASSERT_TRUE(app.RunUntil([&] { return !events.empty() && events.back() == "end"; }));
     EXPECT_EQ(player->GetCurrentState(), MediaState::END);
+
     player->Play();
-    EXPECT_TRUE(Moves());
+    EXPECT_TRUE(PositionAdvances());
     EXPECT_LT(player->GetCurrentPosition(), player->GetDuration() - 500);
 }
 
-TEST_F(CinevoTest, AMissingFilmIsToldAndTheNextOnePlays) {
+TEST_F(CinevoTest, MissingFilmRaisesAnErrorAndTheNextOnePlays) {
     player->url = FILMS "/None.mp4";
     ASSERT_TRUE(AwaitState(MediaState::ERROR));
-    EXPECT_THAT(heard, ElementsAre("error 100"));
+    EXPECT_THAT(events, ElementsAre("error 100"));
+
     player->autoPlay = true;
     player->Load(FILMS "/Silent.mp4");
     EXPECT_EQ(player->GetCurrentState(), MediaState::NOT_READY);
     EXPECT_TRUE(AwaitState(MediaState::PLAYING));
 }
 
-TEST_F(CinevoTest, ThePictureGetsTheFilmsNewSize) {
+TEST_F(CinevoTest, PictureFollowsAChangeOfTheFilmsSize) {
+    // The size of the pictures changes in the middle of this film.
     player->url = FILMS "/NewSize.ts";
     player->autoPlay = true;
     ASSERT_TRUE(AwaitState(MediaState::PLAYING));
     app.RunFrame();
     const int before = player->GetVideoTexture()->Width();
     EXPECT_EQ(before, player->GetVideoWidth());
-    ASSERT_TRUE(app.RunUntil([&] { return heard.back() == "size"; }));
+
+    ASSERT_TRUE(app.RunUntil([&] { return events.back() == "size"; }));
     app.RunFrame();
     EXPECT_NE(player->GetVideoTexture()->Width(), before);
     EXPECT_EQ(player->GetVideoTexture()->Width(), player->GetVideoWidth());

@@ -32,7 +32,7 @@ protected:
         };
         avatar->OnStartMove += note("starts");
         avatar->OnStopMove += note("stops");
-        avatar->OnStartMoveSpeed += [this](float speed) { told = speed; };
+        avatar->OnStartMoveSpeed += [this](float speed) { reportedSpeed = speed; };
         avatar->OnJumpEvent += [this](bool jumps) { heard.emplace_back(jumps ? "jumps" : "lands"); };
         app.bus.Post(Topics::ControlPlayerCollider, true);
     }
@@ -46,6 +46,11 @@ protected:
         TakeHeard();
         return !std::exchange(sent, {}).empty();
     }
+    /// Adds what the avatar of a player with a headset has: an anchor that follows the head, and a BodyIK.
+    BodyIK& AddHeadsetBody() {
+        avatar->HeadAnchor = &SceneObject::Create("HeadAnchor", &avatar->Owner())->Transform();
+        return *avatar->Owner().AddComponent<BodyIK>();
+    }
     /// Runs frames at 60 per second, and counts them in `frame`.
     void Run(int frames) {
         for (int i = 0; i < frames; ++i) {
@@ -53,7 +58,8 @@ protected:
             app.RunFrame(1 / 60.0);
         }
     }
-    std::vector<int> FramesOfSends() {
+    /// Returns the frames in which movements were sent, and clears `sent`.
+    std::vector<int> TakeFramesOfSends() {
         std::vector<int> frames;
         for (const Sent& one : sent) frames.push_back(one.frame);
         sent.clear();
@@ -74,37 +80,47 @@ protected:
         EWalkAction action;
     };
     int frame = 0;
-    float told = 0;
+    float reportedSpeed = 0;
     std::vector<Sent> sent;
     Ref<engine::Component> binder;
 };
 
-TEST_F(BinderTest, SendsTwiceInEachIntervalAndTheLastPlaceAfterTheStop) {
+TEST_F(BinderTest, WalkIsSentEvery200MsAndOnceAfterStop) {
     Bind(EnumPlatformType::MobilePhone);
     EXPECT_EQ(avatar->Owner().Parent(), rig.Get());
-    Run(60);
-    EXPECT_THAT(FramesOfSends(), IsEmpty()) << "it stands still";
 
+    // A player who stands still sends nothing.
+    Run(60);
+    EXPECT_THAT(TakeFramesOfSends(), IsEmpty());
+
+    // Walk for 60 frames, then stand for 30.
     frame = 0;
     joystick->push = {0, 1};
     Run(60);
     joystick->push = {};
     Run(30);
+
+    // At 60 frames per second, 0.2 s are 12 frames. At the end of each interval, the delayed position and the
+    // current one are sent.
     EXPECT_EQ(sent.back().position, rig->Transform().Position());
-    EXPECT_THAT(FramesOfSends(), ElementsAre(1, 13, 13, 25, 25, 37, 37, 49, 49, 61));
+    EXPECT_THAT(TakeFramesOfSends(), ElementsAre(1, 13, 13, 25, 25, 37, 37, 49, 49, 61));
     EXPECT_THAT(TakeAvatarEvents(), ElementsAre("starts", "stops"));
-    EXPECT_NEAR(told, 5, 1e-3f);
+    EXPECT_NEAR(reportedSpeed, 5, 1e-3f);
 }
 
-TEST_F(BinderTest, JumpsGoOutAtOnceAndEndTheWalkOfAStickLetGo) {
+TEST_F(BinderTest, JumpIsSentAtOnceAndStopsReleasedWalkOnLanding) {
     Bind(EnumPlatformType::PC);
     joystick->push = {0, 1};
     Run(2);
     sent.clear();
+
+    // The jump is sent at once, and only once.
     app.bus.Post(Topics::PlayerJump);
     app.bus.Post(Topics::PlayerJumpStart);
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0].action, EWalkAction::JumpStart);
+
+    // The stick is released in the air, so the walk ends with the landing.
     Run(10);
     joystick->push = {};
     Run(60);
@@ -120,32 +136,47 @@ TEST_F(BinderTest, JumpsGoOutAtOnceAndEndTheWalkOfAStickLetGo) {
     app.bus.Post(Topics::PlayerJump);
     Run(60);
     EXPECT_THAT(TakeAvatarEvents(), ElementsAre("starts", "jumps", "lands", "starts"));
-    app.bus.Post(Topics::PlayerJumpEnd);
-    EXPECT_THAT(TakeAvatarEvents(), IsEmpty()) << "there was no jump";
 
-    // When the binder is removed, it drops the movements that it hasn't sent yet.
+    // A landing without a jump changes nothing.
+    app.bus.Post(Topics::PlayerJumpEnd);
+    EXPECT_THAT(TakeAvatarEvents(), IsEmpty());
+}
+
+TEST_F(BinderTest, RemovedBinderDropsUnsentMovements) {
+    Bind(EnumPlatformType::PC);
+    joystick->push = {0, 1};
+    Run(60);
+
     binder->Remove();
     sent.clear();
     Run(30);
-    EXPECT_THAT(FramesOfSends(), IsEmpty());
+    EXPECT_THAT(TakeFramesOfSends(), IsEmpty());
 }
 
-TEST_F(BinderTest, WithAHeadsetPosesGoOutInEvenSteps) {
+TEST_F(BinderTest, HeadsetBinderSendsPoseOnceWhilePlayerStandsStill) {
     int poses = 0;
     app.bus.Subscribe(
         Message::Type::SyncPlayerPose, [&](const auto&) { ++poses; }, true);
-    avatar->HeadAnchor = &SceneObject::Create("HeadAnchor", &avatar->Owner())->Transform();
+    const BodyIK& body = AddHeadsetBody();
     avatar->headObject = SceneObject::Create("Hair", &avatar->Owner());
-    const auto body = avatar->Owner().AddComponent<BodyIK>();
-    EXPECT_TRUE(Bind(EnumPlatformType::VR)) << "who comes back stands somewhere else than the world says";
+
+    // The position is sent at the start, too, since the server may still have an old one.
+    const bool sentPosition = Bind(EnumPlatformType::VR);
+    EXPECT_TRUE(sentPosition);
     EXPECT_EQ(avatar->HeadAnchor->Parent(),
               rig->GetComponent<APPFramework::InputSDK::Player>()->hmdTransform());
     EXPECT_EQ(engine::layers::Name(avatar->headObject->Layer()), "SelfHead");
-    EXPECT_TRUE(body->Enabled());
+    EXPECT_TRUE(body.Enabled());
     EXPECT_EQ(poses, 1);
+
     Run(60);
-    EXPECT_THAT(FramesOfSends(), IsEmpty());
+    EXPECT_THAT(TakeFramesOfSends(), IsEmpty());
     EXPECT_EQ(poses, 1);
+}
+
+TEST_F(BinderTest, HeadsetBinderFollowsSlowTurnsAndMovesOfRig) {
+    const BodyIK& body = AddHeadsetBody();
+    Bind(EnumPlatformType::VR);
 
     // The player turns so slowly that the turn in a single frame would be too small to send.
     for (int i = 0; i < 60; ++i) {
@@ -154,36 +185,41 @@ TEST_F(BinderTest, WithAHeadsetPosesGoOutInEvenSteps) {
     }
     ASSERT_FALSE(sent.empty());
     EXPECT_GT(sent.back().heading, 0.3f);
+
+    // The body is told how far the rig has carried it.
     rig->Transform().SetPosition({0, 0, 3});
     Run(1);
-    EXPECT_EQ(body->Motion().way, (Vector3{0, 0, 3}));
+    EXPECT_EQ(body.Motion().way, (Vector3{0, 0, 3}));
 }
 
-TEST_F(BinderTest, WhoWalksAboutOrTurnsInTheRoomTakesTheRigAlong) {
+TEST_F(BinderTest, RigFollowsHeadsetUserButViewStays) {
     const auto player = rig->GetComponent<APPFramework::InputSDK::Player>();
     const auto head = player->hmdTransform();
     SceneObject* room = SceneObject::Create("Interlining", rig.Get());
     head->Owner().SetParent(room);
     player->trackingInterliningTransform = &room->Transform();
+
     Bind(EnumPlatformType::VR);
+
+    // The rig follows steps of 0.3 m or more. Less than that is only swaying.
     const Vector3 before = rig->Transform().Position();
     for (const float way : {0.2f, 1.0f}) {
         head->SetPosition(before + Vector3{way, 1.6f, 0});
         const Vector3 eyes = head->Position();
         Run(40);
-        EXPECT_EQ(head->Position(), eyes) << "the view stays";
+        EXPECT_EQ(head->Position(), eyes);
         EXPECT_NEAR(rig->Transform().Position().x - before.x, way < 0.3f ? 0 : way, 1e-3f);
     }
 
     // Other players see the direction of the rig, the object that carries the user's head. The rig only
-    // follows the head when the user turns around, not when they look aside.
+    // follows the head when the user turns by 35 degrees or more. Less than that is only looking aside.
     for (const auto& [turn, faces] : {std::pair{25.0f, 0.0f}, {115.0f, 115.0f}, {-100.0f, 260.0f}}) {
         head->SetEuler({20, turn, 0});
         const Vector3 eyes = head->Position(), sight = head->Forward();
         sent.clear();
         Run(70);
         EXPECT_EQ(head->Position(), eyes);
-        EXPECT_EQ(head->Forward(), sight) << "the view stays";
+        EXPECT_EQ(head->Forward(), sight);
         EXPECT_NEAR(rig->Transform().Euler().y, faces, 0.1f);
         if (faces != 0) {
             ASSERT_FALSE(sent.empty());
@@ -192,7 +228,7 @@ TEST_F(BinderTest, WhoWalksAboutOrTurnsInTheRoomTakesTheRigAlong) {
     }
 }
 
-TEST_F(BinderTest, OthersWithAHeadsetStandWhereverTheirHeadsAre) {
+TEST_F(BinderTest, OtherHeadsetUsersBodyStandsBelowHead) {
     SceneObject* figure = SceneObject::Create("Other");
     const auto theirs = figure->AddComponent<NetworkAvatar>();
     theirs->HeadAnchor = &SceneObject::Create("HeadAnchor", figure)->Transform();
@@ -200,6 +236,8 @@ TEST_F(BinderTest, OthersWithAHeadsetStandWhereverTheirHeadsAre) {
     body->root = &SceneObject::Create("Body", figure)->Transform();
     PlayerBinderFactory::AddOtherPlayerBinder(figure, EnumPlatformType::VR);
     Run(1);
+
+    // The body moves below the head, and the head to the standard height of 1.6 m.
     theirs->HeadAnchor->SetLocalPosition({0.2f, 1, 0});
     Run(1);
     EXPECT_EQ(theirs->HeadAnchor->LocalPosition(), (Vector3{0.2f, 1.6f, 0}));
@@ -215,11 +253,13 @@ TEST_F(BinderTest, OthersWithAHeadsetStandWhereverTheirHeadsAre) {
     EXPECT_EQ(body->Motion().way, Vector3());
 }
 
-TEST_F(BinderTest, OthersWhoJumpAgainAreInTheAirUntilTheyLand) {
+TEST_F(BinderTest, OtherPlayersSecondJumpOutlastsFirstLanding) {
     SceneObject* figure = SceneObject::Create("Other");
     const auto theirs = figure->AddComponent<NetworkAvatar>();
     PlayerBinderFactory::AddOtherPlayerBinder(figure, EnumPlatformType::MobilePhone);
     Run(1);
+    // The second jump begins while the avatar still lands from the first one. The end of that landing must
+    // not end the jump.
     for (int jump = 0; jump < 2; ++jump) {
         theirs->StartJump();
         Run(40);
@@ -229,22 +269,24 @@ TEST_F(BinderTest, OthersWhoJumpAgainAreInTheAirUntilTheyLand) {
     }
 }
 
-TEST_F(BinderTest, TheDeviceDecidesWhichOneItIs) {
+TEST_F(BinderTest, PlatformDecidesWhichBinderIsAdded) {
     using Factory = PlayerBinderFactory;
-    SceneObject* figure = &avatar->Owner();
+    using SelfPhone = SelfPlayerBinder_MobilePhone;
+    using OtherPhone = OtherPlayerBinder_MobilePhone;
+    SceneObject* self = rig.Get();
+    SceneObject* other = &avatar->Owner();
     EXPECT_EQ(Factory::AddSelfPlayerBinder(nullptr, EnumPlatformType::VR), nullptr);
     EXPECT_EQ(Factory::AddOtherPlayerBinder(nullptr, EnumPlatformType::VR), nullptr);
-    const auto is = [](engine::Component* component, const auto* type) {
-        return dynamic_cast<std::remove_reference_t<decltype(*type)>*>(component) != nullptr;
-    };
-    const SelfPlayerBinder_MobilePhone* phone = nullptr;
-    const OtherPlayerBinder_MobilePhone* others = nullptr;
-    EXPECT_TRUE(is(Factory::AddSelfPlayerBinder(rig.Get(), EnumPlatformType::PC), phone));
-    EXPECT_TRUE(is(Factory::AddOtherPlayerBinder(figure, EnumPlatformType::PC), others));
-    EXPECT_FALSE(is(Factory::AddSelfPlayerBinder(rig.Get(), EnumPlatformType::VR), phone));
+
+    // Desktops have the same binders as phones.
+    EXPECT_TRUE(dynamic_cast<SelfPhone*>(Factory::AddSelfPlayerBinder(self, EnumPlatformType::PC)));
+    EXPECT_TRUE(dynamic_cast<OtherPhone*>(Factory::AddOtherPlayerBinder(other, EnumPlatformType::PC)));
+    EXPECT_FALSE(dynamic_cast<SelfPhone*>(Factory::AddSelfPlayerBinder(self, EnumPlatformType::VR)));
+
+    // While headsets are disabled, their users get the phone's binders, too.
     Factory::EnableVR = false;
-    EXPECT_TRUE(is(Factory::AddSelfPlayerBinder(rig.Get(), EnumPlatformType::VR), phone));
-    EXPECT_TRUE(is(Factory::AddOtherPlayerBinder(figure, EnumPlatformType::VR), others));
+    EXPECT_TRUE(dynamic_cast<SelfPhone*>(Factory::AddSelfPlayerBinder(self, EnumPlatformType::VR)));
+    EXPECT_TRUE(dynamic_cast<OtherPhone*>(Factory::AddOtherPlayerBinder(other, EnumPlatformType::VR)));
     Factory::EnableVR = true;
 }
 

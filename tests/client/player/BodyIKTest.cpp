@@ -86,7 +86,7 @@ protected:
     engine::Ref<BodyIK> ik;
 };
 
-TEST_F(BodyIKTest, HeadAndHandsAreWhereTheUserHasThemAndTheFeetStandOnTheGround) {
+TEST_F(BodyIKTest, BodyMatchesTrackedHeadAndHandWithFeetOnGround) {
     const struct {
         const char* name;
         Vector3 head, headTurn, hand;
@@ -106,6 +106,7 @@ TEST_F(BodyIKTest, HeadAndHandsAreWhereTheUserHasThemAndTheFeetStandOnTheGround)
         avatar->RightHandAnchor->SetLocalPosition(hand);
         avatar->RightHandAnchor->SetLocalEuler({handDown, 0, 0});
         Run(2);
+
         EXPECT_LT(Distance(Eyes(), head), 0.015f);
         EXPECT_LT(Distance(Palm("right_"), hand), 0.015f);
         EXPECT_LT(At("right_lower_arm").y, elbow);
@@ -117,13 +118,16 @@ TEST_F(BodyIKTest, HeadAndHandsAreWhereTheUserHasThemAndTheFeetStandOnTheGround)
     }
 }
 
-TEST_F(BodyIKTest, FeetStayUntilTheBodyHasMovedOnAndThenStepOneByOne) {
+TEST_F(BodyIKTest, FeetStayWhileSwayingAndStepSinglyWhenWalking) {
     const Vector3 left = At("left_foot"), right = At("right_foot");
+
+    // The user only sways.
     avatar->HeadAnchor->SetLocalPosition({0.06f, 1.6f, 0.05f});
     Run(1);
-    EXPECT_LT(Distance(At("left_foot"), left) + Distance(At("right_foot"), right), 0.01f) << "it sways";
+    EXPECT_LT(Distance(At("left_foot"), left) + Distance(At("right_foot"), right), 0.01f);
 
-    const auto follow = [&](Vector3 way, float turn) {
+    // Moves and turns the head within 0.75 s. Returns whether a foot was lifted.
+    const auto moveAndSeeStep = [&](Vector3 way, float turn) {
         const Vector3 from = avatar->HeadAnchor->LocalPosition();
         bool stepped = false;
         for (int i = 0; i < 90; ++i) {
@@ -137,15 +141,15 @@ TEST_F(BodyIKTest, FeetStayUntilTheBodyHasMovedOnAndThenStepOneByOne) {
         }
         return stepped;
     };
-    EXPECT_TRUE(follow({0, 0, 0.5f}, 0));
+    EXPECT_TRUE(moveAndSeeStep({0, 0, 0.5f}, 0));
     EXPECT_NEAR(At("left_foot").z, left.z + 0.5f, 0.08f);
     EXPECT_NEAR(At("right_foot").z, right.z + 0.5f, 0.08f);
 
-    EXPECT_TRUE(follow({}, 120));
+    EXPECT_TRUE(moveAndSeeStep({}, 120));
     EXPECT_GT((bones["left_foot"]->Rotation() * Vector3::Forward()).x, 0.7f);
 }
 
-TEST_F(BodyIKTest, WhoeverIsCarriedTakesNoStep) {
+TEST_F(BodyIKTest, FeetStayOnMovingPlatform) {
     const Vector3 apart = At("left_foot") - avatar->Transform().Position();
     for (int i = 0; i < 60; ++i) {
         const Vector3 way{0.05f, 0, 0}, position = avatar->Transform().Position() + way;
@@ -159,9 +163,11 @@ TEST_F(BodyIKTest, WhoeverIsCarriedTakesNoStep) {
 
 /// The server reports the turns of other players with a headset only twice a second. So their bodies have to
 /// turn smoothly in between.
-TEST_F(BodyIKTest, OthersTurnWithoutAJump) {
+TEST_F(BodyIKTest, OtherPlayersTurnSmoothlyButOwnBodyAtOnce) {
     const auto facing = [this] { return bones["head"]->Rotation() * Vector3::Forward(); };
     Vector3 head = facing(), hand = At("right_hand");
+
+    // Within a frame, the head turns by less than 7 degrees, and the hand moves by less than 6 cm.
     avatar->Transform().SetEuler({0, 70, 0});
     for (int i = 0; i < 60; ++i) {
         app.RunFrame(1 / 60.0);
@@ -170,6 +176,8 @@ TEST_F(BodyIKTest, OthersTurnWithoutAJump) {
         EXPECT_LT(engine::Angle(headBefore, head), 7);
         EXPECT_LT(Distance(handBefore, hand), 0.06f);
     }
+
+    // 0.94 is the sine of 70 degrees.
     EXPECT_NEAR(facing().x, 0.94f, 0.01f);
 
     // The local player's body turns at once, since its head must match the user's view.

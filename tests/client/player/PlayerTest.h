@@ -54,7 +54,7 @@ protected:
             app.bus.Subscribe(
                 topic, [this, topic] { heard.emplace_back(topic.name); }, true);
         }
-        Frames(1);
+        RunFrames(1);
     }
 
     static SceneObject* Box(const char* layer, Vector3 middle, Vector3 size, float turn = 0) {
@@ -65,14 +65,20 @@ protected:
         box->AddComponent<engine::BoxCollider>()->SetBox({}, size);
         return box;
     }
-    void Frames(int count) {
+    void RunFrames(int count) {
         for (int i = 0; i < count; ++i) app.RunFrame(1 / 30.0);
     }
+    /// Tells the player that the space's floor is there. Until then, they can neither jump nor fall.
+    void ConfirmFloor() {
+        app.bus.Post(Topics::ControlPlayerCollider, true);
+        RunFrames(2);
+        TakeHeard();
+    }
     /// Pushes the joystick for one frame. Returns how far the player has moved.
-    Vector3 Step(Vector2 push) {
+    Vector3 WalkOneFrame(Vector2 push) {
         const Vector3 before = rig->Transform().Position();
         joystick->push = push;
-        Frames(1);
+        RunFrames(1);
         joystick->push = {};
         return rig->Transform().Position() - before;
     }

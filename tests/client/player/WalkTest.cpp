@@ -9,88 +9,110 @@ using engine::ui::KeyCode;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+/// How far the player walks in a frame of 1/30 s: at 0.99 times the speed of 5 m/s.
 constexpr float FullStep = 0.165f;
 
-TEST_F(PlayerTest, GoesWhereTheCameraSeesTheStickPoint) {
-    EXPECT_EQ(Step({0.005f, 0.005f}), Vector3());
+TEST_F(PlayerTest, StickWalksRelativeToCamera) {
+    // Pushes below 0.01 are too small to walk.
+    EXPECT_EQ(WalkOneFrame({0.005f, 0.005f}), Vector3());
     EXPECT_THAT(TakeHeard(), IsEmpty());
-    EXPECT_LT(Distance(Step({0.01f, 0}), {FullStep, 0, 0}), 1e-4f);
+
+    // Any larger push walks at full speed.
+    EXPECT_LT(Distance(WalkOneFrame({0.01f, 0}), {FullStep, 0, 0}), 1e-4f);
     EXPECT_NEAR(walk->CurSpeed(), 5, 1e-3f);
-    Frames(1);
+    RunFrames(1);
     EXPECT_THAT(TakeHeard(), ElementsAre("UserJoyStickMove", "UserJoyStickStop"));
 
+    // After the camera has turned right, forward is along the x axis.
     camera->rotationY = 90;
-    Frames(60);
-    EXPECT_LT(Distance(Step({0, 1}), {FullStep, 0, 0}), 1e-3f);
+    RunFrames(60);
+    EXPECT_LT(Distance(WalkOneFrame({0, 1}), {FullStep, 0, 0}), 1e-3f);
 }
 
-TEST_F(PlayerTest, TurnsSmoothlyAndLeavesTheCameraInPlace) {
+TEST_F(PlayerTest, WalkingLeftTurnsPlayerGraduallyButNotCamera) {
     const engine::Transform& eye = camera->thirdCamera->Transform();
-    Step({-1, 0});
+
+    // The player faces 0 degrees, and turns to 270 degrees by the shorter way.
+    WalkOneFrame({-1, 0});
     const float turned = rig->Transform().Euler().y;
     EXPECT_GT(turned, 270);
     EXPECT_LT(turned, 340);
-    Frames(60);
+
+    RunFrames(60);
     EXPECT_NEAR(rig->Transform().Euler().y, 270, 3);
     EXPECT_EQ(eye.Forward(), Vector3::Forward());
+}
 
-    // If other code turns the player, the player keeps that direction.
+TEST_F(PlayerTest, TurnByOtherCodeIsKept) {
+    WalkOneFrame({-1, 0});
+    RunFrames(60);
+
     rig->Transform().SetEuler({0, 45, 0});
-    Frames(60);
+    RunFrames(60);
     EXPECT_NEAR(rig->Transform().Euler().y, 45, 1e-3f);
 }
 
-TEST_F(PlayerTest, GlidesAlongWallsAndStopsBeforeThem) {
+TEST_F(PlayerTest, WallsAndFloorEdgesStopPlayer) {
     const Ref<SceneObject> wall = Box("Wall", {0, 1, 0.6f}, {20, 2, 0.6f});
-    EXPECT_EQ(Step({0, 1}), Vector3()) << "head-on";
+    // The player walks straight against the wall.
+    EXPECT_EQ(WalkOneFrame({0, 1}), Vector3());
     EXPECT_THAT(TakeHeard(), IsEmpty());
-    const Vector3 glide = Step({1, 1});
+
+    // At 45 degrees, the player slides along the wall by (1 - cos 45 degrees) of a full step.
+    const Vector3 glide = WalkOneFrame({1, 1});
     EXPECT_LT(Distance(glide, {0.0483f, 0, 0}), 1e-3f);
 
+    // A second wall makes a corner.
     Box("Wall", {0.7f, 1, 0}, {0.5f, 2, 20});
-    EXPECT_EQ(Step({1, 1}), Vector3()) << "in a corner";
+    EXPECT_EQ(WalkOneFrame({1, 1}), Vector3());
+
+    // The floor ends at 20 m. The player can't walk over its edge.
     wall->Destroy();
-    // The player can't walk over the edge of the floor.
     rig->Transform().SetPosition({0, 0, 19.95f});
-    EXPECT_EQ(Step({0, 1}), Vector3());
+    EXPECT_EQ(WalkOneFrame({0, 1}), Vector3());
 }
 
-TEST_F(PlayerTest, JumpsAndLandsOnceThereIsGround) {
+TEST_F(PlayerTest, JumpNeedsFloorBelowFeet) {
+    // The space may have no floor yet.
     app.bus.Post(Topics::PlayerJump);
-    EXPECT_THAT(TakeHeard(), IsEmpty()) << "the space may have no floor yet";
-    app.bus.Post(Topics::ControlPlayerCollider, true);
-    Frames(2);
-    TakeHeard();
+    EXPECT_THAT(TakeHeard(), IsEmpty());
 
+    ConfirmFloor();
+    app.bus.Post(Topics::PlayerJump);
+    RunFrames(10);
+    // The player is in the air now, so the second jump is refused.
+    app.bus.Post(Topics::PlayerJump);
+    EXPECT_THAT(TakeHeard(), ElementsAre("PlayerJumpStart"));
+}
+
+TEST_F(PlayerTest, SpaceKeyJumpsOnlyWithoutHeadset) {
+    ConfirmFloor();
+
+    // With a headset, Space is the lasers' trigger.
     Input::Get().SetPose(engine::TrackedNode::Head, engine::TrackedPose{{0, 1.6f, 0}, {}});
     Input::Get().SetKey(KeyCode::Space, true);
-    Frames(2);
+    RunFrames(2);
     Input::Get().SetKey(KeyCode::Space, false);
-    EXPECT_THAT(TakeHeard(), IsEmpty()) << "a headset's trigger";
+    EXPECT_THAT(TakeHeard(), IsEmpty());
     Input::Get().SetPose(engine::TrackedNode::Head, std::nullopt);
-    Frames(1);
+    RunFrames(1);
 
+    // Without one, the player jumps 2.4 m high and lands after 0.8 s.
     Input::Get().SetKey(KeyCode::Space, true);
     float highest = 0;
     int frames = 0;
     do {
-        Frames(1);
+        RunFrames(1);
         highest = std::max(highest, Height());
     } while (++frames < 100 && !walk->OnGround());
     EXPECT_NEAR(highest, 2.4f, 0.25f);
     EXPECT_NEAR(frames / 30.0f, 0.8f, 0.1f);
     EXPECT_NEAR(Height(), 0, 1e-4f);
     EXPECT_THAT(TakeHeard(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
-
-    app.bus.Post(Topics::PlayerJump);
-    Frames(10);
-    app.bus.Post(Topics::PlayerJump);
-    EXPECT_THAT(TakeHeard(), ElementsAre("PlayerJumpStart")) << "not from the air";
 }
 
-TEST_F(PlayerTest, LongFramesNeitherSinkNorLoseIt) {
-    app.bus.Post(Topics::ControlPlayerCollider, true);
-    Frames(2);
+TEST_F(PlayerTest, JumpInLongFramesStaysAboveFloor) {
+    ConfirmFloor();
     for (const double frame : {1 / 3.0, 0.25, 0.2}) {
         TakeHeard();
         app.bus.Post(Topics::PlayerJump);
@@ -100,63 +122,78 @@ TEST_F(PlayerTest, LongFramesNeitherSinkNorLoseIt) {
         }
         EXPECT_THAT(TakeHeard(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
     }
-    // A player who gets below the floor is moved back to the last position on the floor.
-    Step({1, 0});
+}
+
+TEST_F(PlayerTest, PlayerBelowFloorReturnsToLastPlaceOnIt) {
+    ConfirmFloor();
+    WalkOneFrame({1, 0});
     const Vector3 before = rig->Transform().Position();
+
+    // During a jump, put the player below the floor.
     app.bus.Post(Topics::PlayerJump);
-    Frames(1);
+    RunFrames(1);
     rig->Transform().SetPosition({0, -5, 0});
-    Frames(60);
+    RunFrames(60);
     EXPECT_LT(Distance(rig->Transform().Position(), before), 0.01f);
 }
 
-TEST_F(PlayerTest, ACeilingEndsAJump) {
+TEST_F(PlayerTest, CeilingLimitsJumpHeight) {
     Box("Wall", {0, 3, 0}, {4, 0.2f, 4});
-    app.bus.Post(Topics::ControlPlayerCollider, true);
-    Frames(2);
+    ConfirmFloor();
+
     app.bus.Post(Topics::PlayerJump);
     float highest = 0;
     for (int i = 0; i < 40; ++i) {
-        Frames(1);
+        RunFrames(1);
         highest = std::max(highest, Height());
     }
+
+    // The ceiling is 2.9 m above the floor, and the head 1.7 m above the feet.
     EXPECT_GT(highest, 0.7f);
-    EXPECT_LT(highest, 1.3f) << "the head is 1.7 m above the feet";
+    EXPECT_LT(highest, 1.3f);
     EXPECT_TRUE(walk->OnGround());
 }
 
-TEST_F(PlayerTest, WithoutItsHeadsetAHeadsetProfileWalksWhereTheHeadLooks) {
+TEST_F(PlayerTest, HeadsetProfileWithoutHeadsetWalksWhereHeadFaces) {
     engine::Settings::Get().profile = "headset";
     camera->Remove();
     engine::Transform& head = *rig->GetComponent<APPFramework::InputSDK::Player>()->hmdTransform();
     head.SetEuler({0, 90, 0});
-    EXPECT_LT(Distance(Step({0, 1}), {FullStep, 0, 0}), 1e-3f);
-    Frames(60);
-    EXPECT_NEAR(head.Euler().y, 90, 0.1f) << "the body turns below it";
+
+    // The head faces along the x axis. It keeps doing so while the body turns below it.
+    EXPECT_LT(Distance(WalkOneFrame({0, 1}), {FullStep, 0, 0}), 1e-3f);
+    RunFrames(60);
+    EXPECT_NEAR(head.Euler().y, 90, 0.1f);
+
     // With a real headset, the player walks with the controllers, not with this joystick.
     Input::Get().SetPose(engine::TrackedNode::Head, engine::TrackedPose{});
-    EXPECT_EQ(Step({0, 1}), Vector3());
+    EXPECT_EQ(WalkOneFrame({0, 1}), Vector3());
     engine::Settings::Get().profile = "phone";
 }
 
-TEST_F(PlayerTest, FallsOffEdgesAndClimbsSteps) {
+TEST_F(PlayerTest, PlayerFallsOffBlockAndStepsBackOntoIt) {
+    // The player stands near the edge of a block of 1 m.
     Box("Ground", {0, 0.5f, 0}, {1, 1, 1});
     rig->Transform().SetPosition({0, 1, 0.45f});
-    Step({0, 1});
-    EXPECT_FLOAT_EQ(Height(), 1) << "before the floor is sure";
-    app.bus.Post(Topics::ControlPlayerCollider, true);
-    Frames(2);
-    EXPECT_LT(Height(), 1);
-    Frames(20);
-    EXPECT_NEAR(Height(), 0, 1e-4f);
-    Step({0, -1});
-    EXPECT_NEAR(Height(), 1, 1e-4f);
 
-    // Steps on a level floor don't count as landings.
+    // As long as the floor may be missing, the player doesn't fall.
+    WalkOneFrame({0, 1});
+    EXPECT_FLOAT_EQ(Height(), 1);
+
+    ConfirmFloor();
+    EXPECT_LT(Height(), 1);
+    RunFrames(20);
+    EXPECT_NEAR(Height(), 0, 1e-4f);
+
+    WalkOneFrame({0, -1});
+    EXPECT_NEAR(Height(), 1, 1e-4f);
+}
+
+TEST_F(PlayerTest, WalkingOnLevelFloorReportsNoLanding) {
     rig->Transform().SetPosition({5, 0, 5});
-    Frames(2);
-    TakeHeard();
-    for (int i = 0; i < 5; ++i) Step({0.3f, 1});
+    ConfirmFloor();
+
+    for (int i = 0; i < 5; ++i) WalkOneFrame({0.3f, 1});
     EXPECT_THAT(TakeHeard(), testing::Not(testing::Contains("PlayerJumpEnd")));
 }
 
@@ -165,38 +202,45 @@ public:
     void OnUpdateSelected(engine::ui::EventData&) override {}
 };
 
-TEST_F(PlayerTest, KeysWalkUnlessSomebodyTypesOrForbidsIt) {
+TEST_F(PlayerTest, WalkKeyWorksUnlessTypingOrForbidden) {
     Input::Get().SetKey(KeyCode('w'), true);
-    const auto walks = [this] {
+    const auto runAndSeeWalk = [this] {
         TakeHeard();
-        Frames(2);
+        RunFrames(2);
         return testing::Value(heard, testing::Contains("UserJoyStickMove"));
     };
-    EXPECT_TRUE(walks());
+    EXPECT_TRUE(runAndSeeWalk());
+
+    // The key types text while a text field is selected.
     const auto events = SceneObject::Create("Events")->AddComponent<engine::ui::EventSystem>();
     SceneObject* field = SceneObject::Create("Field");
     field->AddComponent<Field>();
     events->SetSelected(field);
-    EXPECT_FALSE(walks());
+    EXPECT_FALSE(runAndSeeWalk());
     events->SetSelected(nullptr);
+
+    // Topics turn walking off and on again.
     for (const auto& [off, on] : {std::pair{Topics::ConferenceDisableAWSD, Topics::ConferenceEnableAWSD},
                                   std::pair{Topics::UIDisablePlayerMove, Topics::UIEnablePlayerMove}}) {
-        EXPECT_TRUE(walks());
+        EXPECT_TRUE(runAndSeeWalk());
         app.bus.Post(off);
         TakeHeard();
-        Frames(1);
+        RunFrames(1);
         EXPECT_THAT(TakeHeard(), ElementsAre("UserJoyStickStop")) << off.name;
-        EXPECT_FALSE(walks()) << off.name;
+        EXPECT_FALSE(runAndSeeWalk()) << off.name;
         app.bus.Post(on);
     }
+
     // The player can't walk without an avatar, but can again with a new one.
     avatar->Owner().Destroy();
-    EXPECT_FALSE(walks());
+    EXPECT_FALSE(runAndSeeWalk());
     SceneObject::Create("Avatar", rig.Get())->AddComponent<NetworkAvatar>();
-    EXPECT_TRUE(walks());
+    EXPECT_TRUE(runAndSeeWalk());
+
+    // Forbidding walks ends the current one.
     walk->SetPlayerMoveAndRotateState(false, true);
     EXPECT_EQ(heard.back(), "UserJoyStickStop");
-    EXPECT_FALSE(walks());
+    EXPECT_FALSE(runAndSeeWalk());
 }
 
 }  // namespace

@@ -67,6 +67,7 @@ void NoteJumps(Lines& jumps, const std::string& name, int count, int expected, N
     }
 }
 
+/// Fixture with the declarations of the protocol's five files.
 class Descriptors : public testing::Test {
 protected:
     const Declarations m_game{QELBase::Proto::GameObject::MsgWorld::descriptor()->file()};
@@ -76,7 +77,10 @@ protected:
     const Declarations m_progress{m_item.file->dependency(1)};
 };
 
-TEST_F(Descriptors, FilesDeclareAllOfTheProtocol) {
+// These tests notice an accidental change of the files, which would make clients and servers misunderstand
+// each other.
+
+TEST_F(Descriptors, FilesHaveKnownNumbersOfDeclarations) {
     EXPECT_EQ(m_game.Totals(),
               "54 messages + 5 nested, 8 enums + 1 nested, 227 fields: "
               "44 optional, 26 lists, 12 maps, 14 in oneofs, 18 deprecated");
@@ -92,9 +96,10 @@ TEST_F(Descriptors, FilesDeclareAllOfTheProtocol) {
     EXPECT_EQ(m_progress.Totals(),
               "4 messages + 0 nested, 2 enums + 0 nested, 19 fields: "
               "1 optional, 5 lists, 5 maps, 0 in oneofs, 0 deprecated");
+    EXPECT_EQ(QELBase::Proto::EnumErrorCode_descriptor()->value_count(), 405);
 }
 
-TEST_F(Descriptors, MessagesKeepTheirIndex) {
+TEST_F(Descriptors, MessagesHaveKnownIndexesInTheirFiles) {
     const std::map<std::string, int> game = {{"MsgVarBoolean", 0},
                                              {"MsgCacheVarBoolean", 11},
                                              {"MsgCacheVarTableNew", 22},
@@ -122,7 +127,7 @@ TEST_F(Descriptors, MessagesKeepTheirIndex) {
     for (const auto& [name, index] : session) EXPECT_EQ(m_session.file->message_type(index)->name(), name);
 }
 
-TEST_F(Descriptors, NumbersGoUpByOneExceptHere) {
+TEST_F(Descriptors, OnlyListedFieldsAndEnumValuesSkipNumbers) {
     Lines jumps;
     for (const auto* file : {&m_game, &m_session, &m_chat, &m_item, &m_progress}) {
         for (const auto* message : file->messages) {
@@ -134,13 +139,15 @@ TEST_F(Descriptors, NumbersGoUpByOneExceptHere) {
                       [&](int i) { return type->value(i)->number(); });
         }
     }
+
+    // The numbers of all other fields and enum values are one higher than those before them.
     EXPECT_EQ(jumps, (Lines{"EnumGameObjectType 256", "EnumGameObjectType 513", "EnumGameObjectType 528",
                             "EnumGameObjectType 4096", "CSPlayerWalkReq 4", "EnumErrorCode 1001",
                             "EnumErrorCode 1140", "EnumErrorCode 20000"}));
-    EXPECT_EQ(QELBase::Proto::EnumErrorCode_descriptor()->value_count(), 405);
 }
 
-TEST_F(Descriptors, SessionMessagesEmbedObjects) {
+TEST_F(Descriptors, SessionFileUsesKnownMessagesOfGameFile) {
+    // For each message of the game file: how many fields of the session file have it as type.
     std::map<std::string, int> uses;
     for (const auto* field : m_session.fields) {
         const auto* type = field->message_type();

@@ -19,7 +19,8 @@ namespace {
 
 using MessagePointer = std::unique_ptr<google::protobuf::Message>;
 
-MessagePointer Empty(const std::string& type) {
+/// Creates an empty message of the type with this full name.
+MessagePointer MakeEmpty(const std::string& type) {
     const auto* descriptor = google::protobuf::DescriptorPool::generated_pool()->FindMessageTypeByName(type);
     if (!descriptor) throw std::invalid_argument("no message " + type);
     return MessagePointer(
@@ -36,12 +37,13 @@ MessagePointer Make(const std::string& type, const std::string& fields) {
     } errors;
     google::protobuf::TextFormat::Parser parser;
     parser.RecordErrorsTo(&errors);
-    auto message = Empty(type);
+    auto message = MakeEmpty(type);
     EXPECT_TRUE(parser.ParseFromString(fields, message.get())) << type << " { " << fields << " }";
     return message;
 }
 
-std::string Hex(const std::string& bytes) {
+/// Returns the bytes as text, like "0A 1F".
+std::string ToHex(const std::string& bytes) {
     std::string text;
     for (const unsigned char byte : bytes) {
         if (!text.empty()) text += ' ';
@@ -51,14 +53,16 @@ std::string Hex(const std::string& bytes) {
     return text;
 }
 
-std::string Bytes(const std::string& hex) {
+/// Reverses ToHex().
+std::string FromHex(const std::string& hex) {
     std::istringstream words(hex);
     std::string bytes, word;
     while (words >> word) bytes += static_cast<char>(std::stoi(word, nullptr, 16));
     return bytes;
 }
 
-TEST(Wire, MessagesHaveTheseBytes) {
+// The server and older clients use this format, so the bytes must never change.
+TEST(Wire, MessageIsWrittenToAndReadFromKnownBytes) {
     const struct {
         const char* type;
         const char* fields;
@@ -104,44 +108,48 @@ TEST(Wire, MessagesHaveTheseBytes) {
     for (const auto& [type, fields, bytes] : cases) {
         SCOPED_TRACE(std::string(type) + " { " + fields + " }");
         const auto message = Make(type, fields);
-        EXPECT_EQ(Hex(message->SerializeAsString()), bytes);
+        EXPECT_EQ(ToHex(message->SerializeAsString()), bytes);
 
-        const auto read = Empty(type);
-        EXPECT_TRUE(read->ParseFromString(Bytes(bytes)));
+        const auto read = MakeEmpty(type);
+        EXPECT_TRUE(read->ParseFromString(FromHex(bytes)));
         EXPECT_EQ(read->DebugString(), message->DebugString());
     }
 }
 
-TEST(Wire, ReadingToleratesWhatOtherWritersSend) {
+// Other programs may write a message differently, or know more fields and enum values. It's still read, and
+// nothing that was unknown is lost when it's written again.
+TEST(Wire, UnusualMessageIsReadAndWrittenBack) {
     const struct {
         const char* what;
         const char* type;
         const char* bytes;
         const char* writtenBack;
     } cases[] = {
-        {"an unnamed kind", "QELBase.Proto.GameObject.MsgGameObjectID", "10 D8 04", "10 D8 04"},
-        {"an unnamed notice", "QELBase.Proto.SCMsgNotifyMsgUpd", "08 09", "08 09"},
+        {"an enum value without a name", "QELBase.Proto.GameObject.MsgGameObjectID", "10 D8 04", "10 D8 04"},
+        {"another enum value without a name", "QELBase.Proto.SCMsgNotifyMsgUpd", "08 09", "08 09"},
         {"an unknown field", "QELBase.Proto.SCMsgFriendApplyRes", "0A 01 61 98 06 07", "0A 01 61 98 06 07"},
-        {"a number where a text belongs", "QELBase.Proto.ChannelBaseInfo", "08 05 12 01 61",
-         "12 01 61 08 05"},
-        {"a list in pieces", "QELBase.Proto.GameObject.MsgPackItems", "10 01 12 02 02 03 10 04",
+        {"a number where a text belongs counts as unknown field", "QELBase.Proto.ChannelBaseInfo",
+         "08 05 12 01 61", "12 01 61 08 05"},
+        {"a list in two pieces is joined", "QELBase.Proto.GameObject.MsgPackItems", "10 01 12 02 02 03 10 04",
          "12 04 01 02 03 04"},
-        {"a key twice", "QELBase.Proto.GameObject.MsgTaskDoing", "1A 04 08 01 10 02 1A 04 08 01 10 03",
-         "1A 04 08 01 10 03"},
-        {"an entry without key and value", "Vask.GameObject.MsgTaskDoing", "1A 00", "1A 04 08 00 10 00"},
-        {"two members of a oneof", "QELBase.Proto.GameObject.MsgCacheVarPoolNew.V", "32 01 62 22 01 61",
-         "22 01 61"},
-        {"a table in pieces", "QELBase.Proto.GameObject.MsgCacheVarTableNew.Pair_V",
+        {"of two map entries with one key, the last counts", "QELBase.Proto.GameObject.MsgTaskDoing",
+         "1A 04 08 01 10 02 1A 04 08 01 10 03", "1A 04 08 01 10 03"},
+        {"a map entry without key and value has 0 for both", "Vask.GameObject.MsgTaskDoing", "1A 00",
+         "1A 04 08 00 10 00"},
+        {"of two members of a oneof, the last counts", "QELBase.Proto.GameObject.MsgCacheVarPoolNew.V",
+         "32 01 62 22 01 61", "22 01 61"},
+        {"an embedded message in two pieces is joined", "QELBase.Proto.GameObject.MsgCacheVarTableNew.Pair_V",
          "2A 02 0A 00 2A 02 0A 00", "2A 04 0A 00 0A 00"},
     };
     for (const auto& [what, type, bytes, writtenBack] : cases) {
-        const auto message = Empty(type);
-        EXPECT_TRUE(message->ParseFromString(Bytes(bytes))) << what;
-        EXPECT_EQ(Hex(message->SerializeAsString()), writtenBack) << what;
+        const auto message = MakeEmpty(type);
+        EXPECT_TRUE(message->ParseFromString(FromHex(bytes))) << what;
+        EXPECT_EQ(ToHex(message->SerializeAsString()), writtenBack) << what;
     }
 }
 
-TEST(Wire, WorldMessagesReadAsTheirTwins) {
+// Some messages of the world have a twin in the package Vask, which has only a part of their fields.
+TEST(Wire, TwinReadsSharedFieldsAndKeepsTheOthers) {
     const struct {
         const char* world;
         const char* twin;
@@ -170,15 +178,19 @@ TEST(Wire, WorldMessagesReadAsTheirTwins) {
     for (const auto& [world, twin, shared, worldOnly] : cases) {
         SCOPED_TRACE(world);
         const std::string bytes = Make(world, std::string(shared) + " " + worldOnly)->SerializeAsString();
-        const auto read = Empty(twin);
+
+        // The twin writes the same bytes again, also those of the fields that it doesn't know.
+        const auto read = MakeEmpty(twin);
         ASSERT_TRUE(read->ParseFromString(bytes));
-        EXPECT_EQ(Hex(read->SerializeAsString()), Hex(bytes));
+        EXPECT_EQ(ToHex(read->SerializeAsString()), ToHex(bytes));
+
+        // It knows exactly the shared fields.
         read->DiscardUnknownFields();
         EXPECT_EQ(read->DebugString(), Make(twin, shared)->DebugString());
     }
 }
 
-TEST(Wire, DamagedBytesGiveNoMessage) {
+TEST(Wire, DamagedMessageIsRefused) {
     const google::protobuf::LogSilencer quiet;
     using namespace QELBase::Proto::GameObject;
     const struct {
@@ -193,17 +205,26 @@ TEST(Wire, DamagedBytesGiveNoMessage) {
         {"field number 0", "12 01 61 00 01"},
         {"the end of a group that never began", "12 01 61 0C"},
     };
-    for (const auto& [what, bytes] : cases) EXPECT_FALSE(Parse<MsgGameObjectBase>(Bytes(bytes))) << what;
+    for (const auto& [what, bytes] : cases) EXPECT_FALSE(Parse<MsgGameObjectBase>(FromHex(bytes))) << what;
 
-    ASSERT_TRUE(Parse<MsgGameObjectBase>(Bytes("12 01 61")));
-    EXPECT_EQ(Parse<MsgGameObjectBase>(Bytes("12 01 61"))->strname(), "a");
-    EXPECT_TRUE(Parse<MsgGameObjectBase>("")) << "nothing is an empty message";
-    EXPECT_TRUE(Parse<MsgVarString>(Bytes("0A 02 C3 28"))) << "a variable's text is checked by its reader";
+    // Without the damage, the message can be read.
+    const auto intact = Parse<MsgGameObjectBase>(FromHex("12 01 61"));
+    ASSERT_TRUE(intact);
+    EXPECT_EQ(intact->strname(), "a");
 }
 
-TEST(Wire, NestingIsBounded) {
+TEST(Wire, NoBytesAreAnEmptyMessage) {
+    EXPECT_TRUE(Parse<QELBase::Proto::GameObject::MsgGameObjectBase>(""));
+}
+
+TEST(Wire, TextVariableMayContainInvalidUtf8) {
+    // Whoever uses the variable checks its text.
+    EXPECT_TRUE(Parse<QELBase::Proto::GameObject::MsgVarString>(FromHex("0A 02 C3 28")));
+}
+
+TEST(Wire, MessageIsRefusedIfNestedTooDeeply) {
     using QELBase::Proto::GameObject::MsgCacheVarTableNew;
-    const auto nested = [](int tables) {
+    const auto nestTables = [](int tables) {
         MsgCacheVarTableNew::Table table;
         for (int i = 0; i < tables; ++i) {
             MsgCacheVarTableNew::Table outer;
@@ -212,37 +233,46 @@ TEST(Wire, NestingIsBounded) {
         }
         return table.SerializeAsString();
     };
-    EXPECT_TRUE(Parse<MsgCacheVarTableNew::Table>(nested(30)));
-    EXPECT_FALSE(Parse<MsgCacheVarTableNew::Table>(nested(40)));
+    // Each table adds three levels, and protobuf reads up to 100.
+    EXPECT_TRUE(Parse<MsgCacheVarTableNew::Table>(nestTables(30)));
+    EXPECT_FALSE(Parse<MsgCacheVarTableNew::Table>(nestTables(40)));
 }
 
-TEST(Wire, EqualityGoesByValue) {
+TEST(Wire, MessagesAreEqualIfAllFieldsAre) {
     const struct {
+        const char* what;
         const char* type;
         const char* a;
         const char* b;
         bool equal;
     } cases[] = {
-        {"QELBase.Proto.CSMsgLoginRes", "nUserID: 1", "nUserID: 1 nSessionID: 0", true},
-        {"QELBase.Proto.CSMsgLoginRes", "nUserID: 1", "nUserID: 1 nSessionID: 2", false},
-        {"QELBase.Proto.SCMsgAreaUpd", "", "msgEnterArea {}", false},
-        {"QELBase.Proto.GameObject.MsgCacheVarPoolNew.V", "", "i: 0", false},
-        {"QELBase.Proto.GameObject.MsgVarPool",
+        {"an optional field with its default", "QELBase.Proto.CSMsgLoginRes", "nUserID: 1",
+         "nUserID: 1 nSessionID: 0", true},
+        {"an optional field with another value", "QELBase.Proto.CSMsgLoginRes", "nUserID: 1",
+         "nUserID: 1 nSessionID: 2", false},
+        {"an empty embedded message in place of none", "QELBase.Proto.SCMsgAreaUpd", "", "msgEnterArea {}",
+         false},
+        {"a member of a oneof in place of none", "QELBase.Proto.GameObject.MsgCacheVarPoolNew.V", "", "i: 0",
+         false},
+        {"a map in another order", "QELBase.Proto.GameObject.MsgVarPool",
          "mapAllVars { key: 'a' value {} } mapAllVars { key: 'b' value { bToDb: false } }",
          "mapAllVars { key: 'b' value {} } mapAllVars { key: 'a' value { bToDb: false } }", true},
-        {"QELBase.Proto.GameObject.MsgTask", "arrMsgTaskDones: [1, 2]", "arrMsgTaskDones: [2, 1]", false},
+        {"a list in another order", "QELBase.Proto.GameObject.MsgTask", "arrMsgTaskDones: [1, 2]",
+         "arrMsgTaskDones: [2, 1]", false},
     };
-    for (const auto& [type, a, b, equal] : cases) {
-        SCOPED_TRACE(std::string(a) + " | " + b);
+    for (const auto& [what, type, a, b, equal] : cases) {
+        SCOPED_TRACE(what);
         const auto left = Make(type, a), right = Make(type, b);
         EXPECT_EQ(Equal(*left, *right), equal);
         EXPECT_EQ(Hash(*left) == Hash(*right), equal);
     }
+}
 
-    const auto plain = Make("QELBase.Proto.SCMsgFriendApplyRes", ""),
-               more = Empty("QELBase.Proto.SCMsgFriendApplyRes");
-    ASSERT_TRUE(more->ParseFromString(Bytes("08 01")));
-    EXPECT_FALSE(Equal(*plain, *more)) << "unknown fields count";
+TEST(Wire, MessageWithUnknownFieldDiffersFromOneWithout) {
+    const auto plain = Make("QELBase.Proto.SCMsgFriendApplyRes", "");
+    const auto withUnknownField = MakeEmpty("QELBase.Proto.SCMsgFriendApplyRes");
+    ASSERT_TRUE(withUnknownField->ParseFromString(FromHex("08 01")));
+    EXPECT_FALSE(Equal(*plain, *withUnknownField));
 }
 
 }  // namespace

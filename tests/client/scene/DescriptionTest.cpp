@@ -10,7 +10,7 @@ using engine::JsonData;
 
 /// Parses a scene's description and returns what would be saved, or an empty string if the description is
 /// refused.
-std::string Saved(const std::string& text) {
+std::string ParseAndSave(const std::string& text) {
     SCSceneModel scene;
     try {
         return scene.Parse(JsonData::Parse(text)) ? scene.Serialize().Write() : "";
@@ -19,58 +19,91 @@ std::string Saved(const std::string& text) {
     }
 }
 
-std::string WithComponent(const std::string& members) {
+/// Returns the description of a scene with one component. `members` are its further members as JSON, with a
+/// comma before them.
+std::string DescribeComponent(const std::string& members) {
     return R"({"components":[{"id":"a","version":"1","objectID":"o","type":"general")" + members + "}]}";
 }
-std::string WithParam(const std::string& type, const std::string& value) {
-    return WithComponent(R"(,"properties":[{"type":"script","class_name":"A.B","library":"l","params":[)"
-                         R"({"var_name":"v","var_type":")" +
-                         type + R"(","var_value":)" + value + "}]}]");
+/// Returns the description of a scene whose component has a script with one parameter.
+std::string DescribeParam(const std::string& type, const std::string& value) {
+    return DescribeComponent(R"(,"properties":[{"type":"script","class_name":"A.B","library":"l","params":[)"
+                             R"({"var_name":"v","var_type":")" +
+                             type + R"(","var_value":)" + value + "}]}]");
 }
-const std::string Place = R"({"x":1,"y":0.5,"z":"text"})";
+/// A position whose last axis is no number.
+const std::string Position = R"({"x":1,"y":0.5,"z":"text"})";
 
-TEST(SceneDescription, ReadsAndWritesTheSameForm) {
+TEST(SceneDescription, SavedDescriptionHasDefaultsForWhatIsMissing) {
     const std::string head = R"({"version":"1.0.1","space":{"id":""},"components":[)",
                       component = R"({"id":"a","version":"1","objectID":"o","type":"general",)";
     const struct {
+        const char* rule;
         std::string text, saved;
     } cases[] = {
-        {"{}", head + "]}"},
-        {R"({"version":"","space":{"id":"s"}})", R"({"version":"1.0.1","space":{"id":"s"},"components":[]})"},
-        {WithComponent(""), head + component + R"("extra":{"itemType":-1,"subType":-1}}]})"},
-        {WithComponent(R"(,"extra":{"itemType":"12","subType":3.9})"),
+        {"empty description", "{}", head + "]}"},
+        {"empty version", R"({"version":"","space":{"id":"s"}})",
+         R"({"version":"1.0.1","space":{"id":"s"},"components":[]})"},
+        {"component without item types", DescribeComponent(""),
+         head + component + R"("extra":{"itemType":-1,"subType":-1}}]})"},
+        {"item types that are no integers", DescribeComponent(R"(,"extra":{"itemType":"12","subType":3.9})"),
          head + component + R"("extra":{"itemType":12,"subType":3}}]})"},
-        {WithComponent(R"(,"properties":[{"type":"other"},{"type":"Transform","position":)" + Place +
-                       R"(,"rotation":{"x":0,"y":90,"z":0},"scale":{"x":1,"y":1,"z":1}}])"),
+        {"unknown property, and a position with a text",
+         DescribeComponent(R"(,"properties":[{"type":"other"},{"type":"Transform","position":)" + Position +
+                           R"(,"rotation":{"x":0,"y":90,"z":0},"scale":{"x":1,"y":1,"z":1}}])"),
          head + component +
              R"("extra":{"itemType":-1,"subType":-1},"properties":[{"type":"transform","position":)"
              R"({"x":1.0,"y":0.5,"z":0.0},"rotation":{"x":0.0,"y":90.0,"z":0.0},"scale":{"x":1.0,"y":1.0,"z":1.0}}]}]})"},
-        {R"({"components":[{"type":"widget"}]})", head + "]}"},
+        {"component of an unknown type", R"({"components":[{"type":"widget"}]})", head + "]}"},
     };
-    for (const auto& [text, saved] : cases) EXPECT_EQ(Saved(text), saved) << text;
-    for (const auto& [type, value] :
-         {std::pair{"int", "3"}, {"string", "\"3\""}, {"float", "0.1"}, {"double", "2.0"}})
-        EXPECT_THAT(Saved(WithParam(type, value)), testing::HasSubstr(R"("var_value":)" + std::string(value)))
-            << type;
-    EXPECT_THAT(Saved(WithParam("float", "2")), testing::HasSubstr(R"("var_value":2.0)"));
+    for (const auto& [rule, text, saved] : cases) EXPECT_EQ(ParseAndSave(text), saved) << rule;
 }
 
-TEST(SceneDescription, OneWrongValueRefusesTheWhole) {
-    for (const std::string& text :
-         {std::string("[]"), std::string(R"({"components":{}})"), std::string(R"({"components":[7]})"),
-          std::string(R"({"components":[{"type":"general","version":"1"}]})"), WithParam("double", "2"),
-          WithParam("int", "2.0"), WithParam("int", "3000000000"), WithParam("string", "7"),
-          WithParam("bool", "true"),
-          WithComponent(R"(,"properties":[{"type":"transform","position":)" + Place + "}]"),
-          WithComponent(R"(,"assets":{"type":"addressables","key":"k"})")})
-        EXPECT_EQ(Saved(text), "") << text;
-    // Scripts may set values of the wrong type. Serialize() throws if it can't convert a value.
+TEST(SceneDescription, ScriptParameterIsSavedWithItsType) {
+    const struct {
+        const char* type;
+        const char* value;
+        const char* saved;
+    } cases[] = {
+        {"int", "3", "3"},        {"string", "\"3\"", "\"3\""}, {"float", "0.1", "0.1"},
+        {"double", "2.0", "2.0"}, {"float", "2", "2.0"},
+    };
+    for (const auto& [type, value, saved] : cases) {
+        EXPECT_THAT(ParseAndSave(DescribeParam(type, value)),
+                    testing::HasSubstr(R"("var_value":)" + std::string(saved)))
+            << type;
+    }
+}
+
+TEST(SceneDescription, DescriptionWithOneInvalidValueIsRefused) {
+    const std::pair<const char*, std::string> cases[] = {
+        {"no object", "[]"},
+        {"components aren't a list", R"({"components":{}})"},
+        {"component is no object", R"({"components":[7]})"},
+        {"component without an id", R"({"components":[{"type":"general","version":"1"}]})"},
+        {"double without a decimal point", DescribeParam("double", "2")},
+        {"integer with a decimal point", DescribeParam("int", "2.0")},
+        {"integer with more than 32 bits", DescribeParam("int", "3000000000")},
+        {"number as a string", DescribeParam("string", "7")},
+        {"unknown type of parameter", DescribeParam("bool", "true")},
+        {"transform without rotation and scale",
+         DescribeComponent(R"(,"properties":[{"type":"transform","position":)" + Position + "}]")},
+        {"asset without a path", DescribeComponent(R"(,"assets":{"type":"addressables","key":"k"})")},
+    };
+    for (const auto& [fault, text] : cases) EXPECT_EQ(ParseAndSave(text), "") << fault;
+}
+
+TEST(SceneDescription, ValueFromAScriptIsSavedIfItCanBeConverted) {
     using Param = SCScriptParamModel;
+
+    // Scripts may set values of another type than the parameter has.
     EXPECT_EQ(Param(Param::ParamType::Int, "v", std::string("5")).Serialize().At("var_value").AsInt(), 5);
-    for (const auto& param :
-         {Param(Param::ParamType::Int, "v", std::string("5.5")), Param(Param::ParamType::String, "v", 5),
-          Param(Param::ParamType::Double, "v", 0.0 / 0.0)})
-        EXPECT_THROW(param.Serialize(), engine::JsonError);
+
+    const Param fraction(Param::ParamType::Int, "v", std::string("5.5"));
+    const Param numberAsText(Param::ParamType::String, "v", 5);
+    const Param notANumber(Param::ParamType::Double, "v", 0.0 / 0.0);
+    EXPECT_THROW(fraction.Serialize(), engine::JsonError);
+    EXPECT_THROW(numberAsText.Serialize(), engine::JsonError);
+    EXPECT_THROW(notANumber.Serialize(), engine::JsonError);
 }
 
 }  // namespace

@@ -22,15 +22,18 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using Lines = std::vector<std::string>;
 
-std::filesystem::path Answers() {
+/// Returns the folder with the answers of the local server.
+std::filesystem::path AnswersFolder() {
     return std::filesystem::path(testing::TempDir()) / ("scene-" + std::to_string(getpid()));
 }
 
+/// Fixture with a service that loads scenes. Two components are published on the local server: a market stall
+/// and a lantern. Neither is on this device yet, and no scene is loaded.
 class SceneTest : public Login::LoginTest {
 protected:
     SceneTest()
         : LoginTest("phone", Login::LoginServices(),
-                    {.contentFolder = BUILD_FOLDER "/content", .answersFolder = Answers()}) {
+                    {.contentFolder = BUILD_FOLDER "/content", .answersFolder = AnswersFolder()}) {
         RegisterSceneTypes();
         APPFramework::ServiceManager::RegisterServiceByAssembly(SceneServices());
         static const engine::ScriptModule& scripts = engine::ScriptModule::Load(
@@ -49,39 +52,48 @@ protected:
         Lines list;
         for (const auto& [id, facts] : components)
             list.push_back(R"({"id":")" + id + R"(","version":"1.0.0")" + facts + "}");
-        engine::files::Write(Answers() / "components.json", "[" + engine::Join(list, ",") + "]");
+        engine::files::Write(AnswersFolder() / "components.json", "[" + engine::Join(list, ",") + "]");
     }
-    static std::string Component(const std::string& id, const std::string& properties = "") {
+    /// Returns the description of a component in a scene. Its object id is "of ID".
+    static std::string DescribeComponent(const std::string& id, const std::string& properties = "") {
         const std::string key = id == "market-lantern" ? "Lantern" : "Stall";
         return R"({"id":")" + id + R"(","version":"1.0.0","objectID":"of )" + id +
                R"(","type":"general","properties":[)" + properties +
                R"(],"assets":{"type":"addressables","key":"Market/)" + key +
                R"(.prefab","path":"{uri}/{platform}/catalog_sc.json"}})";
     }
-    static std::string Stall(const std::string& title, float x) {
-        return Component("market-stall",
-                         R"({"type":"transform","position":{"x":)" + engine::ToText(x) +
-                             R"(,"y":0,"z":0},"rotation":{"x":0,"y":90,"z":0},"scale":{"x":1,"y":1,"z":1}},)"
-                             R"({"type":"script","class_name":"Market.Stall","library":"","params":[)"
-                             R"({"var_name":"title","var_type":"string","var_value":")" +
-                             title + R"("},{"var_name":"gone","var_type":"int","var_value":1}]})");
+    static std::string DescribeLantern() { return DescribeComponent("market-lantern"); }
+    /// Returns the description of a stall with this title on its board. The parameter "gone" of its script
+    /// doesn't exist any more.
+    static std::string DescribeStall(const std::string& title, float x) {
+        return DescribeComponent(
+            "market-stall",
+            R"({"type":"transform","position":{"x":)" + engine::ToText(x) +
+                R"(,"y":0,"z":0},"rotation":{"x":0,"y":90,"z":0},"scale":{"x":1,"y":1,"z":1}},)"
+                R"({"type":"script","class_name":"Market.Stall","library":"","params":[)"
+                R"({"var_name":"title","var_type":"string","var_value":")" +
+                title + R"("},{"var_name":"gone","var_type":"int","var_value":1}]})");
     }
-    /// Loads a scene from its description. Returns the code with which the loading has ended.
-    int32_t Load(const std::string& description) {
+    void StartLoading(const std::string& description) {
         service->UnLoadScene();
         service->SetHttpDelegate(&SCHttpProxy::Http);
         ended.clear();
         service->LoadScene(description);
+    }
+    /// Loads a scene from its description. Returns the code with which the loading has ended.
+    int32_t Load(const std::string& description) {
+        StartLoading(description);
         EXPECT_TRUE(Until([&] { return !ended.empty(); }));
         app->RunFrame();
         EXPECT_EQ(ended.size(), 1u);
         return ended.empty() ? 1 : ended.front();
     }
-    int32_t LoadComponents(const Lines& components) {
-        return Load(R"({"components":[)" + engine::Join(components, ",") + "]}");
+    int32_t LoadComponents(const Lines& components) { return Load(DescribeScene(components)); }
+    static std::string DescribeScene(const Lines& components) {
+        return R"({"components":[)" + engine::Join(components, ",") + "]}";
     }
     /// Returns a line for each component: its name, its x position, and the text on its board if it has one.
-    Lines Seen() const {
+    Lines ReadScene() const {
         Lines lines;
         const SceneObject& root = *service->GetComponentsRoot();
         for (size_t i = 0; i < root.ChildCount(); ++i) {
@@ -103,227 +115,319 @@ protected:
     }
 
     std::shared_ptr<Protocol::ISCSceneManagerService> service;
+    /// The codes with which loads have ended: 0 after a success, -1 after a failure.
     std::vector<int32_t> ended;
 };
 
-TEST_F(SceneTest, CanBeEditedAndSavedWhilePeopleStandThere) {
-    ASSERT_EQ(LoadComponents({Stall("Tea", 2), Component("market-lantern")}), 0);
-    EXPECT_THAT(Seen(), ElementsAre("Lantern 0", "Stall 2 Tea"));
-    const std::string stall = service->GetComponentInstanceID("of market-stall");
-    EXPECT_EQ(service->GetComponentID(stall), "market-stall");
+// --- Editing a scene
+
+TEST_F(SceneTest, ScriptsTellTheEditorTheirTypes) {
     const engine::ScriptType* cinema = engine::ScriptModule::FindTypeAnywhere("Market.Cinema");
+
     EXPECT_EQ(cinema->Annotations().Find<SCComponentClassAttribute>()->ComponentType, SCComponentType::Video);
     EXPECT_EQ(cinema->FindMember("title")->annotations.Find<SCComponentParamAttribute>()->ParamType,
               SCParamType::Text);
+}
 
+TEST_F(SceneTest, EditedSceneIsTheSameAfterSavingAndLoading) {
+    const auto transformAt = [](float x) { return SCTransform({x, 0, 0}, {}, engine::Vector3::One()); };
+    ASSERT_EQ(LoadComponents({DescribeStall("Tea", 2), DescribeLantern()}), 0);
+    EXPECT_THAT(ReadScene(), ElementsAre("Lantern 0", "Stall 2 Tea"));
+    const std::string stall = service->GetComponentInstanceID("of market-stall"),
+                      lantern = service->GetComponentInstanceID("of market-lantern");
+    EXPECT_EQ(service->GetComponentID(stall), "market-stall");
+
+    // Download a component. The callback gets the progress until the download has ended.
+    constexpr int32_t Running = 1;
     std::vector<float> progress;
-    std::optional<int32_t> downloaded;
+    std::optional<int32_t> endCode;
     service->DownloadComponent("market-stall", [&](int32_t code, float done) {
         progress.push_back(done);
-        if (code != 1) downloaded = code;
+        if (code != Running) endCode = code;
     });
-    EXPECT_TRUE(Until([&] { return downloaded.has_value(); }));
-    EXPECT_EQ(downloaded, 0);
+    EXPECT_TRUE(Until([&] { return endCode.has_value(); }));
+    EXPECT_EQ(endCode, 0);
     EXPECT_EQ(progress.back(), 1);
+
+    // Add a second stall, which has the item types 3 and 4. An unknown component isn't added.
+    const auto itemTypes = std::make_shared<SCExtraInfo>(SCExtraInfo{3, 4});
     EXPECT_EQ(AwaitAnswer([&](auto answer) {
-                  service->AddComponent("market-stall", SCTransform({5, 0, 0}, {}, engine::Vector3::One()),
-                                        std::make_shared<SCExtraInfo>(SCExtraInfo{3, 4}), answer);
+                  service->AddComponent("market-stall", transformAt(5), itemTypes, answer);
               }),
               0);
     EXPECT_EQ(AwaitAnswer([&](auto answer) { service->AddComponent("nothing", nullptr, answer); }), -1);
     const std::string added = service->GetComponentInstanceIDS().back();
     EXPECT_EQ(service->GetComponentItemType(added)->SubType, 4);
 
-    service->UpdateComponentTransform(
-        stall,
-        std::make_shared<SCTransform>(engine::Vector3{-3, 0, 0}, engine::Vector3{}, engine::Vector3::One()));
+    // Move the first stall. Without a transform, it stays where it is.
+    service->UpdateComponentTransform(stall, std::make_shared<SCTransform>(transformAt(-3)));
     service->UpdateComponentTransform(stall, nullptr);
-    const auto write = [&](const std::string& instance, const std::string& name, const SCValue& value) {
+
+    // Change the titles. The names of scripts and values are found without regard to case.
+    const auto setValue = [&](const std::string& instance, const std::string& name, const SCValue& value) {
         return AwaitAnswer([&](auto answer) {
             service->UpdateComponentScriptValue(instance, "market.stall", name, value, answer);
         });
     };
-    EXPECT_EQ(write(stall, "TITLE", std::string("Books")), 0);
-    EXPECT_EQ(write(added, "title", std::string("Bread")), 0);
-    EXPECT_EQ(write(added, "nothing", 1), -1);
+    EXPECT_EQ(setValue(stall, "TITLE", std::string("Books")), 0);
+    EXPECT_EQ(setValue(added, "title", std::string("Bread")), 0);
+    EXPECT_EQ(setValue(added, "nothing", 1), -1);
     EXPECT_EQ(std::get<std::string>(service->GetComponentScriptValue(stall, "Market.Stall", "title")),
               "Books");
 
-    const std::string lantern = service->GetComponentInstanceID("of market-lantern");
-    EXPECT_EQ(AwaitAnswer(
-                  [&](auto answer) { service->AddComponentScript(lantern, "Market.Sway", "", {}, answer); }),
-              0);
+    // Add a script to the lantern, which has such a script already. Each deletion removes one of the two.
+    const auto addLanternScript = [&] {
+        return AwaitAnswer(
+            [&](auto answer) { service->AddComponentScript(lantern, "Market.Sway", "", {}, answer); });
+    };
+    EXPECT_EQ(addLanternScript(), 0);
     EXPECT_TRUE(service->IsComponentScriptExist(lantern, "market.sway"));
-    for (const bool another : {true, false}) {
-        service->DeleteComponentScript(lantern, "Market.Sway");
-        EXPECT_EQ(service->IsComponentScriptExist(lantern, "market.sway"), another) << "its own came first";
-    }
+    service->DeleteComponentScript(lantern, "Market.Sway");
+    EXPECT_TRUE(service->IsComponentScriptExist(lantern, "market.sway"));
+    service->DeleteComponentScript(lantern, "Market.Sway");
+    EXPECT_FALSE(service->IsComponentScriptExist(lantern, "market.sway"));
+
+    // Remove the lantern, whose object has been destroyed already.
     service->GetComponent(lantern)->HostGo()->Destroy();
-    EXPECT_EQ(AwaitAnswer(
-                  [&](auto answer) { service->AddComponentScript(lantern, "Market.Sway", "", {}, answer); }),
-              -1);
+    EXPECT_EQ(addLanternScript(), -1);
     service->DeleteComponent(lantern);
-    const Lines seen = Seen();
-    EXPECT_THAT(seen, ElementsAre("Stall -3 Books", "Stall 5 Bread"));
+    const Lines edited = ReadScene();
+    EXPECT_THAT(edited, ElementsAre("Stall -3 Books", "Stall 5 Bread"));
 
     const std::string saved = service->SaveScene();
     ASSERT_EQ(Load(saved), 0);
-    EXPECT_EQ(Seen(), seen);
+    EXPECT_EQ(ReadScene(), edited);
     EXPECT_FALSE(service->HasComponentUpdate());
 }
 
-TEST_F(SceneTest, ANewVersionKeepsPlacesAndValues) {
-    std::string old = Stall("Tea", 2);
-    old = engine::ReplaceAll(old, R"("version":"1.0.0")", R"("version":"0.9")");
+// --- Loading components
+
+TEST_F(SceneTest, ComponentWithANewVersionKeepsItsPlaceAndValues) {
+    // The scene was saved with version 0.9 of the stall. Version 1.0.0 is published.
+    const std::string old =
+        engine::ReplaceAll(DescribeStall("Tea", 2), R"("version":"1.0.0")", R"("version":"0.9")");
     ASSERT_EQ(LoadComponents({old}), 0);
     EXPECT_TRUE(service->HasComponentUpdate());
-    EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
-    const std::string saved = service->SaveScene();
-    EXPECT_THAT(saved, AllOf(HasSubstr(R"("version":"1.0.0")"), HasSubstr("awning"),
-                             testing::Not(HasSubstr("gone"))));
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+
+    // The new version has the parameter "awning", but not "gone".
+    EXPECT_THAT(service->SaveScene(), AllOf(HasSubstr(R"("version":"1.0.0")"), HasSubstr("awning"),
+                                            testing::Not(HasSubstr("gone"))));
 }
 
-TEST_F(SceneTest, WhatCantBeHadIsLeftOutAndTheRestStands) {
-    const std::string here = Stall("Tea", 2);
+TEST_F(SceneTest, ComponentsThatCannotBeLoadedAreLeftOut) {
+    const Lines both = {DescribeStall("Tea", 2), DescribeLantern()};
     EXPECT_EQ(Load("no JSON"), -1);
     EXPECT_EQ(Load("{}"), 0);
+
+    // A disabled component is neither shown nor saved.
     Publish({{"market-stall", ""}, {"market-lantern", R"(,"disable":1)"}});
-    EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
-    EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
+    EXPECT_EQ(LoadComponents(both), 0);
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
     EXPECT_THAT(service->SaveScene(), testing::Not(HasSubstr("market-lantern")));
+
+    // An offline component, which has the state 0, is still saved.
     Publish({{"market-stall", ""}, {"market-lantern", R"(,"state":0)"}});
-    EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
+    EXPECT_EQ(LoadComponents(both), 0);
     EXPECT_THAT(service->SaveScene(), HasSubstr("market-lantern"));
 
+    // One component isn't published, and the id of another one leads out of its folder. The lantern's list of
+    // files isn't on this device, and the server can't deliver it.
     Publish({{"market-stall", ""}, {"market-lantern", ""}, {"../evil", ""}});
-    const std::string catalog = PathUtils::CatalogFilePath("market-lantern");
-    engine::files::Remove(catalog);
+    engine::files::Remove(PathUtils::CatalogFilePath("market-lantern"));
     server.AddFault("/components/market-lantern/*", {.status = 500});
-    EXPECT_EQ(LoadComponents({Component("unknown"), Component("../evil"), here, Component("market-lantern")}),
+    EXPECT_EQ(LoadComponents({DescribeComponent("unknown"), DescribeComponent("../evil"),
+                              DescribeStall("Tea", 2), DescribeLantern()}),
               -1);
-    EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
-    server.ClearFaults();
-    EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
-    EXPECT_EQ(Seen().size(), 2u);
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
 
-    // A component that loads slowly doesn't delay the others, and is added afterwards. A damaged catalog is
-    // downloaded again.
+    // The lantern comes back with the server.
+    server.ClearFaults();
+    EXPECT_EQ(LoadComponents(both), 0);
+    EXPECT_EQ(ReadScene().size(), 2u);
+}
+
+TEST_F(SceneTest, ComponentOnThisDeviceIsShownEvenIfTheServerIsSlowOrFails) {
+    constexpr const char* LanternFiles = "/components/market-lantern/*";
+    const Lines both = {DescribeLantern(), DescribeStall("Tea", 2)};
+    ASSERT_EQ(LoadComponents(both), 0);
+
+    // The lantern's catalog, which is the list of its files, is damaged. So it's downloaded again, and that
+    // takes a second. The stall is there before the loading has ended.
+    const std::string catalog = PathUtils::CatalogFilePath("market-lantern");
     engine::files::Write(catalog, engine::files::Read(catalog).substr(0, 50));
-    server.AddFault("/components/market-lantern/*", {.times = 1, .late = std::chrono::seconds(1)});
-    service->UnLoadScene();
-    service->SetHttpDelegate(&SCHttpProxy::Http);
-    ended.clear();
-    service->LoadScene(R"({"components":[)" + Component("market-lantern") + "," + here + "]}");
-    EXPECT_TRUE(Until([&] { return service->GetComponentsRoot() && Seen().size() == 1; }));
+    server.AddFault(LanternFiles, {.times = 1, .late = std::chrono::seconds(1)});
+    StartLoading(DescribeScene(both));
+    EXPECT_TRUE(Until([&] { return service->GetComponentsRoot() && ReadScene().size() == 1; }));
     EXPECT_THAT(ended, ElementsAre());
     EXPECT_TRUE(Until([&] { return !ended.empty(); }));
     EXPECT_THAT(ended, ElementsAre(0));
-    EXPECT_EQ(Seen().size(), 2u);
+    EXPECT_EQ(ReadScene().size(), 2u);
 
-    // A component that is on this device is placed even if its configuration can't be downloaded.
+    // The server refuses the requests for the lantern, or never answers them.
     for (const outside::Fault& fault : {outside::Fault{.status = 503}, outside::Fault{.silent = true}}) {
-        server.AddFault("/components/market-lantern/*", fault);
-        EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
-        EXPECT_EQ(Seen().size(), 2u);
+        server.AddFault(LanternFiles, fault);
+        EXPECT_EQ(LoadComponents(both), 0);
+        EXPECT_EQ(ReadScene().size(), 2u);
         server.ClearFaults();
     }
-    // If the same version is published at another address, the component is placed even if the catalog there
-    // can't be downloaded.
+
+    // The lantern's files came from another address than the one at which it's published now.
     SCComponentLocalStorage::Instance().Add({"market-lantern", "https://elsewhere", false});
-    server.AddFault("/components/market-lantern/*", {.status = 503});
-    EXPECT_EQ(LoadComponents({here, Component("market-lantern")}), 0);
-    EXPECT_EQ(Seen().size(), 2u);
+    server.AddFault(LanternFiles, {.status = 503});
+    EXPECT_EQ(LoadComponents(both), 0);
+    EXPECT_EQ(ReadScene().size(), 2u);
     server.ClearFaults();
 
-    // Leave the scene while it's still loading.
-    service->LoadScene(R"({"components":[)" + here + "]}");
+    // Load another scene over this one, and leave while it's loading. Nothing stays of either.
+    service->LoadScene(DescribeScene({DescribeStall("Tea", 2)}));
     service->UnLoadScene();
     Run(1);
     EXPECT_EQ(service->GetComponentsRoot(), nullptr);
     EXPECT_FALSE(engine::Scenes::Get().FindFirst<SCComponentObject>(true));
 }
 
-TEST_F(SceneTest, EveryOrderIsAnswered) {
+TEST_F(SceneTest, RequestThatCannotBeCarriedOutIsAnsweredWithAnError) {
+    const auto addStall = [&](const std::shared_ptr<SCAssetModel>& asset, const auto& answer) {
+        service->AddComponent(SCComponentModel::ComponentType::General, "market-stall", {}, asset, nullptr,
+                              answer);
+    };
+    // One of the published components has an invalid id.
     Publish({{"market-stall", ""}, {"a/b", ""}});
     ASSERT_EQ(Load("{}"), 0);
     EXPECT_EQ(AwaitAnswer([&](auto answer) { service->AddComponent("a/b", nullptr, answer); }), -1);
-    EXPECT_EQ(AwaitAnswer([&](auto answer) {
-                  service->AddComponent(SCComponentModel::ComponentType::General, "market-stall", {}, nullptr,
-                                        nullptr, answer);
-              }),
-              -1);
+
+    // A component without an asset.
+    EXPECT_EQ(AwaitAnswer([&](auto answer) { addStall(nullptr, answer); }), -1);
+
+    // The scene has been destroyed.
     service->GetComponentsRoot()->Destroy();
     EXPECT_EQ(AwaitAnswer([&](auto answer) { service->AddComponent("market-stall", nullptr, answer); }), -1);
+
     ASSERT_EQ(Load("{}"), 0);
-    std::optional<int32_t> downloaded;
-    service->DownloadComponent("a/b", [&](int32_t code, float) { downloaded = code; });
-    EXPECT_TRUE(Until([&] { return downloaded == -1; }));
+    std::optional<int32_t> downloadCode;
+    service->DownloadComponent("a/b", [&](int32_t code, float) { downloadCode = code; });
+    EXPECT_TRUE(Until([&] { return downloadCode == -1; }));
+
+    // The scene is unloaded while the component is being added.
+    const auto asset =
+        std::make_shared<SCAssetModel>(SCAssetModel::AssetType::Addressable, "Market/Stall.prefab", "");
     EXPECT_EQ(AwaitAnswer([&](auto answer) {
-                  service->AddComponent(SCComponentModel::ComponentType::General, "market-stall", {},
-                                        std::make_shared<SCAssetModel>(SCAssetModel::AssetType::Addressable,
-                                                                       "Market/Stall.prefab", ""),
-                                        nullptr, answer);
+                  addStall(asset, answer);
                   service->UnLoadScene();
               }),
               -1);
-
-    const auto leaving =
-        engine::HttpRequest::Send({.url = server.Url("/components/%2E/..+1/CMakeCache.txt")});
-    EXPECT_EQ(leaving->Wait().status, 404);
 }
 
-TEST_F(SceneTest, EachEntryBuildsWhatTheServerSays) {
-    MetaCore::NetworkManager& session =
-        *SceneObject::Create("Session")->AddComponent<MetaCore::NetworkManager>();
-    SceneObject* launcher = SceneObject::Create("Launcher");
-    launcher->AddComponent<SCLauncher>();
-    Lines posts;
-    for (const char* topic :
-         {"uploadSceneConfigMessage", "sceneLoadCompleteMessage", "sceneLoadCompleteWithErrorMessage"})
-        app->bus.Subscribe(
-            topic, [&](const engine::Message& message) { posts.push_back(message.topic); }, true);
-    engine::files::Write(Answers() / "scenes/7.json", R"({"components":[)" + Stall("Tea", 2) + "]}");
-    const auto enter = [&](uint64_t copy) {
+TEST_F(SceneTest, ServerDeliversNoFilesFromOutsideTheComponents) {
+    // The path has an id and a version, which are "." and ".." here. They lead to the folder above.
+    const auto request =
+        engine::HttpRequest::Send({.url = server.Url("/components/%2E/..+1/CMakeCache.txt")});
+
+    EXPECT_EQ(request->Wait().status, 404);
+}
+
+// --- Entering a space, whose scene the launcher loads from the server
+
+/// Fixture with a user who has entered a space. A space can have several copies; this one is copy 7, whose
+/// scene has a stall.
+class EntryTest : public SceneTest {
+protected:
+    EntryTest() {
+        session = SceneObject::Create("Session")->AddComponent<MetaCore::NetworkManager>();
+        launcher = SceneObject::Create("Launcher");
+        launcher->AddComponent<SCLauncher>();
+        for (const char* topic : {"uploadSceneConfigMessage", Completed, Failed}) {
+            app->bus.Subscribe(
+                topic, [this](const engine::Message& message) { posts.push_back(message.topic); }, true);
+        }
+        PublishScene(7, DescribeScene({DescribeStall("Tea", 2)}));
+        EXPECT_EQ(EnterCopy(7), Completed);
+        EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+    }
+    ~EntryTest() override {
+        if (launcher) launcher->Destroy();
+    }
+
+    /// Stores the description of this copy's scene on the server.
+    static void PublishScene(uint64_t copy, const std::string& description) {
+        engine::files::Write(AnswersFolder() / ("scenes/" + std::to_string(copy) + ".json"), description);
+    }
+    /// Enters the copy. Returns the message that the launcher posts when the loading has ended.
+    std::string EnterCopy(uint64_t copy) {
         posts.clear();
+        // At the first entry, the copy's id arrives only after the event "EnterSpace".
+        const bool isFirstEntry = session->CurSpaceCopyId == 0;
+        if (!isFirstEntry) session->CurSpaceCopyId = copy;
         MetaCore::GlobalData::SendCoreEvent("EnterSpace", {}, true);
-        // A space can have several copies. At the first entry, the id of the copy that the user is in arrives
-        // only after the event "EnterSpace".
         Run(0.1);
-        session.CurSpaceCopyId = copy;
+        session->CurSpaceCopyId = copy;
+
         Until([&] { return !posts.empty(); });
         return posts.empty() ? "" : posts.back();
-    };
-    EXPECT_EQ(enter(7), "sceneLoadCompleteMessage");
-    EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
-    session.CurSpaceCopyId = 8;
-    EXPECT_EQ(enter(8), "sceneLoadCompleteMessage") << "it has no description";
-    EXPECT_THAT(Seen(), ElementsAre());
-    engine::files::Write(Answers() / "scenes/9.json", "{");
-    session.CurSpaceCopyId = 9;
-    EXPECT_EQ(enter(9), "sceneLoadCompleteWithErrorMessage");
-    session.CurSpaceCopyId = 7;
-    for (const char* place : {"/ostrel/api/v2/vr/client/scene/query", "/scenes/*",
-                              "/ostrel/api/v2/vr/client/component/query", "/components/*"}) {
+    }
+    /// Unloads the scene, and removes all downloaded assets from this device.
+    void RemoveDownloads() {
         service->UnLoadScene();
-        for (const int status : {503, 429}) server.AddFault(place, {.times = 1, .status = status});
-        EXPECT_EQ(enter(7), "sceneLoadCompleteMessage") << "the server was away for a moment";
-        EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
+        EXPECT_TRUE(engine::Catalog::ClearDownloads());
     }
+
+    // Messages of the launcher.
+    static constexpr const char* Completed = "sceneLoadCompleteMessage";
+    static constexpr const char* Failed = "sceneLoadCompleteWithErrorMessage";
+
+    engine::Ref<MetaCore::NetworkManager> session;
+    engine::Ref<SceneObject> launcher;
+    Lines posts;
+};
+
+TEST_F(EntryTest, EachCopyHasItsOwnScene) {
+    // Copy 8 has no description, and that of copy 9 is invalid.
+    EXPECT_EQ(EnterCopy(8), Completed);
+    EXPECT_THAT(ReadScene(), ElementsAre());
+    PublishScene(9, "{");
+    EXPECT_EQ(EnterCopy(9), Failed);
+
     service->UnLoadScene();
-    EXPECT_TRUE(engine::Catalog::ClearDownloads());
-    for (const outside::Request& request : server.Requests()) {
-        if (!request.path.ends_with("/Stall.prefab")) continue;
-        server.AddFault(request.path, {.times = 1, .cutAfter = 10});
-        break;
-    }
-    EXPECT_EQ(enter(7), "sceneLoadCompleteMessage") << "the line broke in the middle of a file";
-    EXPECT_THAT(Seen(), ElementsAre("Stall 2 Tea"));
-    service->UnLoadScene();
-    EXPECT_TRUE(engine::Catalog::ClearDownloads());
-    server.AddFault("/components/*", {.times = 1, .status = 404});
-    EXPECT_EQ(enter(7), "sceneLoadCompleteWithErrorMessage") << "nobody waits for what isn't there";
+    EXPECT_EQ(EnterCopy(7), Completed);
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+
+    // The scene goes with its launcher.
     launcher->Destroy();
     EXPECT_EQ(service->GetComponentsRoot(), nullptr);
+}
+
+TEST_F(EntryTest, SceneIsLoadedEvenIfTheServerFailsForAMoment) {
+    // A scene needs these four kinds of requests. Each of them fails twice.
+    for (const char* path : {"/ostrel/api/v2/vr/client/scene/query", "/scenes/*",
+                             "/ostrel/api/v2/vr/client/component/query", "/components/*"}) {
+        SCOPED_TRACE(path);
+        service->UnLoadScene();
+        for (const int status : {503, 429}) server.AddFault(path, {.times = 1, .status = status});
+
+        EXPECT_EQ(EnterCopy(7), Completed);
+        EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+    }
+}
+
+TEST_F(EntryTest, InterruptedDownloadIsRepeatedButNotThatOfAMissingFile) {
+    // Find the address of the stall's model, which was downloaded at the first entry.
+    std::string model;
+    for (const outside::Request& request : server.Requests()) {
+        if (request.path.ends_with("/Stall.prefab")) model = request.path;
+    }
+    ASSERT_NE(model, "");
+
+    // The connection breaks after ten bytes.
+    RemoveDownloads();
+    server.AddFault(model, {.times = 1, .cutAfter = 10});
+    EXPECT_EQ(EnterCopy(7), Completed);
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+
+    // A file is missing at the first request. A second try would succeed.
+    RemoveDownloads();
+    server.AddFault("/components/*", {.times = 1, .status = 404});
+    EXPECT_EQ(EnterCopy(7), Failed);
 }
 
 }  // namespace

@@ -14,29 +14,34 @@ namespace {
 using engine::SceneObject;
 using engine::Vector3;
 
+/// Fixture with a user in a large scene whose pieces are loaded only near the user's head. There are no
+/// pieces yet, and no load level is allowed. `finishedLoads` counts the messages that the first pieces are
+/// complete.
 class StreamingTest : public Zuzi::QEL::UI::UiTest {
 protected:
     StreamingTest() {
         Zuzi::QEL::SCSceneLoader::RegisterSceneTypes();
         Manager().customResource = false;
         app->bus.Subscribe(
-            PrefabHandlerManager::OnBigWorldFirstTimeLoadFinished, [this] { ++finished; }, true);
+            PrefabHandlerManager::OnBigWorldFirstTimeLoadFinished, [this] { ++finishedLoads; }, true);
     }
 
     static PrefabHandlerManager& Manager() { return *PrefabHandlerManager::Instance(); }
     static Vector3 Head() { return PrefabHandler::GetPlayerTrans()->Position(); }
-    /// Creates a piece of the scene that is loaded when the user comes near. Its centre is `away` metres from
-    /// the head.
-    static PrefabHandler& CreatePiece(float away, int32_t level = 0,
+    /// Creates a piece whose centre is `distance` metres from the head. It's loaded from 10 metres on.
+    static PrefabHandler& CreatePiece(float distance, int32_t level = 0,
                                       const std::string& key = "Models/Plaza/DoorPots1.glb") {
         SceneObject* place = SceneObject::Create("Place");
         place->SetActive(false);
         PrefabHandler& piece = *place->AddComponent<PrefabHandler>();
-        piece.curPrefabConfig = {.resPath = key, .center = Head() + Vector3{away, 0, 0}, .loadDistance = 10};
+        piece.curPrefabConfig = {
+            .resPath = key, .center = Head() + Vector3{distance, 0, 0}, .loadDistance = 10};
         piece.loadLevel = level;
         place->SetActive(true);
         return piece;
     }
+    /// Creates a piece near the head whose model doesn't exist.
+    static PrefabHandler& CreateBrokenPiece() { return CreatePiece(5, 0, "nothing"); }
     /// Waits until the piece has been loaded, without advancing the clock. Returns false if it doesn't load.
     bool AwaitLoaded(const PrefabHandler& piece) {
         for (int i = 0; i < 2000 && !piece.LoadedGameObject(); ++i) {
@@ -46,56 +51,69 @@ protected:
         return piece.LoadedGameObject() != nullptr;
     }
 
-    int finished = 0;
+    int finishedLoads = 0;
 };
 
-TEST_F(StreamingTest, PiecesComeByLevelAndGoWithDistance) {
-    PrefabHandler &near = CreatePiece(5), &broken = CreatePiece(5, 0, "nothing"), &later = CreatePiece(5, 1),
-                  &far = CreatePiece(60);
+TEST_F(StreamingTest, PieceIsLoadedWhileItsLevelIsAllowedAndTheUserIsNear) {
+    PrefabHandler& first = CreatePiece(5, /*level=*/0);
+    PrefabHandler& second = CreatePiece(5, /*level=*/1);
+    PrefabHandler& far = CreatePiece(60, /*level=*/0);
+    PrefabHandler& broken = CreateBrokenPiece();
     Run(1);
-    EXPECT_FALSE(near.LoadedGameObject()) << "no level is allowed yet";
-    Manager().StartLoadPrefab(0);
-    EXPECT_TRUE(AwaitLoaded(near));
-    Run(0.1);
-    EXPECT_EQ(finished, 1) << "one that can't be had counts too";
-    EXPECT_FALSE(broken.LoadedGameObject() || later.LoadedGameObject() || far.LoadedGameObject());
-    EXPECT_EQ(near.LoadedGameObject()->Transform().LocalPosition(), Vector3());
-    Manager().StartLoadPrefab(1);
-    EXPECT_TRUE(AwaitLoaded(later));
-    Run(0.1);
-    EXPECT_EQ(finished, 2);
+    EXPECT_FALSE(first.LoadedGameObject());
 
-    // The client assumes that users approach a piece with at most 50 metres per second. So a piece that is 50
-    // metres too far away is checked again after one second.
+    // The loading of level 0 ends even though one of its pieces can't be loaded.
+    Manager().StartLoadPrefab(0);
+    EXPECT_TRUE(AwaitLoaded(first));
+    Run(0.1);
+    EXPECT_EQ(finishedLoads, 1);
+    EXPECT_EQ(first.LoadedGameObject()->Transform().LocalPosition(), Vector3());
+    EXPECT_FALSE(second.LoadedGameObject());
+    EXPECT_FALSE(far.LoadedGameObject());
+    EXPECT_FALSE(broken.LoadedGameObject());
+
+    Manager().StartLoadPrefab(1);
+    EXPECT_TRUE(AwaitLoaded(second));
+    Run(0.1);
+    EXPECT_EQ(finishedLoads, 2);
+
+    // The user comes near the distant piece. The client assumes that users approach a piece with at most 50
+    // metres per second. This one was 50 metres too far away, so it's checked again after one second.
     far.curPrefabConfig.center = Head();
     Run(0.3);
     EXPECT_FALSE(far.LoadedGameObject());
     Run(0.9);
     EXPECT_TRUE(AwaitLoaded(far));
-    near.curPrefabConfig.center = Head() + Vector3{0, 0, 11};
+
+    // The user goes away from the first piece. Near pieces are checked every 0.5 seconds.
+    first.curPrefabConfig.center = Head() + Vector3{0, 0, 11};
     Run(0.6);
-    EXPECT_FALSE(near.LoadedGameObject());
+    EXPECT_FALSE(first.LoadedGameObject());
+}
 
-    // A piece that is destroyed while it's loading leaves nothing behind. The event for the end of the
-    // loading doesn't wait for it.
-    Manager().StopLoadPrefab();
-    PrefabHandler &leaves = CreatePiece(5), &stays = CreatePiece(5);
+TEST_F(StreamingTest, LoadingEndsOnceDespiteDestroyedAndBrokenPieces) {
+    // Destroy a piece while it's loading.
+    PrefabHandler& destroyed = CreatePiece(5);
+    PrefabHandler& remaining = CreatePiece(5);
     Manager().StartLoadPrefab(0);
-    leaves.Owner().Destroy();
-    EXPECT_TRUE(AwaitLoaded(stays));
+    destroyed.Owner().Destroy();
+    EXPECT_TRUE(AwaitLoaded(remaining));
     Run(0.1);
-    EXPECT_EQ(finished, 3);
+    EXPECT_EQ(finishedLoads, 1);
 
-    // If a piece can't be loaded, the client tries again every half second. But the piece must call
-    // OnPrefabLoaded() only once.
+    // Start again with a broken piece, and let the manager wait for another one, which the test reports
+    // itself.
     Manager().StopLoadPrefab();
-    CreatePiece(5, 0, "nothing");
+    CreateBrokenPiece();
     Manager().StartLoadPrefab(0);
     Manager().OnPrefabNeedLoad();
+
+    // The client tries to load the broken piece every half second. If it counted each time, it would stand
+    // for the other piece, too.
     Run(2);
-    EXPECT_EQ(finished, 3);
+    EXPECT_EQ(finishedLoads, 1);
     Manager().OnPrefabLoaded();
-    EXPECT_EQ(finished, 4);
+    EXPECT_EQ(finishedLoads, 2);
 }
 
 }  // namespace

@@ -24,12 +24,15 @@ public:
         return found == m_counts.end() ? 0 : found->second;
     }
 
+    /// A callback, and the pointer that the client gets back with each of its calls.
     struct Heard {
         void* callback = nullptr;
         void* host = nullptr;
     };
     /// Returns the callback that was set with the C function `name`.
     const Heard& Callback(const std::string& name) { return m_callbacks[name]; }
+    /// Sends an event to the callback that was set with the C function `name`. Type 100 means that the room
+    /// was joined.
     void Event(const std::string& name, int32_t type) {
         const Heard& heard = Callback(name);
         reinterpret_cast<rtc_event_cb>(heard.callback)(type, 0, heard.host);

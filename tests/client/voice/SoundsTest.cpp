@@ -51,7 +51,8 @@ protected:
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
     }
-    static int Playing() {
+    /// Returns how many audio sources are playing at the moment.
+    static int CountPlayingSources() {
         int playing = 0;
         engine::Scenes::Get().Walk(false, [&](SceneObject& object) {
             const auto source = object.GetComponent<AudioSource>();
@@ -60,72 +61,91 @@ protected:
         return playing;
     }
 
+    /// The name of the sound in the content.
     std::string m_beep;
 
 private:
     const std::string m_folder = testing::TempDir() + "ostrel-sounds-" + engine::ToText(getpid());
 };
 
-TEST_F(SoundsTest, EffectsPlaySideBySideAndTheirSourcesAreUsedAgain) {
+/// Fixture for short sounds, which AudioEffectPlayer plays. `completed` counts how many of them have ended.
+class EffectsTest : public SoundsTest {
+protected:
     AudioEffectPlayer& player = *AudioEffectPlayer::Instance();
-    int complete = 0;
-    const auto count = [&] { ++complete; };
-    // While the template of the audio source is missing, an effect ends without a sound. Once the file is
-    // back, the template is loaded.
+    int completed = 0;
+    const std::function<void()> onComplete = [this] { ++completed; };
+};
+
+TEST_F(EffectsTest, EffectEndsSilentlyWhileTheTemplateForSourcesIsMissing) {
     const std::string file = engine::Settings::Get().content + "/assets/audiosource.prefab";
     std::filesystem::rename(file, file + ".away");
-    player.PlayEffect(m_beep, count);
+    player.PlayEffect(m_beep, onComplete);
     Run(0.4);
-    EXPECT_EQ(Playing(), 0);
-    EXPECT_EQ(std::exchange(complete, 0), 1);
+    EXPECT_EQ(CountPlayingSources(), 0);
+    EXPECT_EQ(completed, 1);
+
+    // Once the file is back, the template is loaded.
     std::filesystem::rename(file + ".away", file);
-
-    player.PlayEffect("", count);
-    player.PlayEffect(m_beep, count);
-    player.PlayEffect(m_beep, count);
+    player.PlayEffect(m_beep, onComplete);
     Run(0.4);
-    EXPECT_EQ(Playing(), 2);
-    EXPECT_EQ(complete, 0);
-    Run(0.6);
-    EXPECT_EQ(complete, 2);
-    EXPECT_EQ(Playing(), 0);
-
-    // Stop the source while its sound is still loading.
-    const auto source = SceneObject::Create("Bell")->AddComponent<AudioSource>();
-    player.PlayEffect(source, m_beep, count);
-    source->Stop();
-    Run(0.2);
-    EXPECT_EQ(Playing(), 0);
-    EXPECT_EQ(complete, 3);
-    complete = 2;
-    source->Owner().Destroy();
-
-    const size_t objects = app.GetScenes().FindAll<AudioSource>(true).size();
-    player.PlayEffect("no.wav", count);
-    player.PlayEffect(m_beep);
-    Run(1);
-    EXPECT_EQ(complete, 3) << "whoever waits for a sound that isn't there goes on";
-    EXPECT_EQ(app.GetScenes().FindAll<AudioSource>(true).size(), objects);
+    EXPECT_EQ(CountPlayingSources(), 1);
 }
 
-TEST_F(SoundsTest, APromptIsSpokenOrMissed) {
+TEST_F(EffectsTest, EffectsPlayAtTheSameTimeAndLeaveTheirSourcesToLaterOnes) {
+    // An effect without a name is ignored.
+    player.PlayEffect("", onComplete);
+    player.PlayEffect(m_beep, onComplete);
+    player.PlayEffect(m_beep, onComplete);
+    Run(0.4);
+    EXPECT_EQ(CountPlayingSources(), 2);
+    EXPECT_EQ(completed, 0);
+
+    // The beep takes half a second.
+    Run(0.6);
+    EXPECT_EQ(completed, 2);
+    EXPECT_EQ(CountPlayingSources(), 0);
+
+    // The next two need no further sources. One of them has no sound, which counts as completed.
+    const size_t sources = app.GetScenes().FindAll<AudioSource>(true).size();
+    player.PlayEffect("no.wav", onComplete);
+    player.PlayEffect(m_beep);
+    Run(1);
+    EXPECT_EQ(completed, 3);
+    EXPECT_EQ(app.GetScenes().FindAll<AudioSource>(true).size(), sources);
+}
+
+TEST_F(EffectsTest, SourceThatIsStoppedWhileItsSoundLoadsStaysSilent) {
+    const auto source = SceneObject::Create("Bell")->AddComponent<AudioSource>();
+    player.PlayEffect(source, m_beep, onComplete);
+    source->Stop();
+    Run(0.2);
+    EXPECT_EQ(CountPlayingSources(), 0);
+    EXPECT_EQ(completed, 1);
+}
+
+TEST_F(SoundsTest, PromptReportsItsEndOrThatItIsMissing) {
     SceneObject* object = SceneObject::Create("Voice");
     const auto source = object->AddComponent<AudioSource>();
     const auto voice = object->AddComponent<AudioTTS>();
     engine::test::Lines heard;
     voice->OnTTSError += [&](const std::string&) { heard.push_back("missing"); };
     voice->OnPlayEnd += [&] { heard.push_back("end"); };
+
+    // The beep stands for a prompt.
     voice->Play("beep");
     Run(0.3);
     EXPECT_TRUE(source->IsPlaying());
     Run(2);
     EXPECT_THAT(heard, ElementsAre("end"));
+
+    // The second of these prompts replaces the first one, and is stopped while it loads. So neither ends.
     voice->Play("beep");
     Run(0.3);
     voice->Play("beep");
     voice->Stop();
     Run(2);
-    EXPECT_THAT(heard, ElementsAre("end")) << "the second one never began";
+    EXPECT_THAT(heard, ElementsAre("end"));
+
     voice->Play("nothing");
     Run(0.5);
     EXPECT_THAT(heard, ElementsAre("end", "missing"));

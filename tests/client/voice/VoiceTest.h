@@ -74,6 +74,7 @@ protected:
         visit(*ServiceManager::Get<Protocol::ILiveRoomRtcService>());
     }
 
+    /// Runs frames of 0.05 seconds until this time has passed.
     void Run(double seconds) {
         const double end = app.clock.Time() + seconds - 1e-6;
         while (app.clock.Time() < end) app.RunFrame(0.05);
@@ -92,33 +93,41 @@ protected:
         return calls;
     }
 
+    /// Asks the client to join the near room, as it happens when the user has entered a space.
     void RequestVoice(bool enableMic = false) {
         const auto wish = std::make_shared<MetaCore::Message::StartVoice>();
         wish->enableMic = enableMic;
         app.bus.Post(Topics::StartVoice, wish);
         Run(0.1);
     }
+    /// Answers the oldest request for a token. The near room is "R" and its token "T". The room for
+    /// background sounds is "S" and its token "B".
     void GiveToken(int32_t status = 0) {
         library.Answer("world_get_rtc_token", status,
                        Read<Proto::SCMsgChatTokenRes>(
                            "chatToken:'T' roomName:'R' "
                            "msgBackgroundInfo{chatToken:'B' roomName:'S' spaceLevel:3 cellLevel:4}"));
     }
-    /// Joins the near room, in which the user talks with nearby players.
-    void Join() {
+    /// Reports that the near room has been joined, as the library does.
+    void ReportRoomJoined() { rooms.Event("rtc_nearroom_set_event_callback", /*type=*/100); }
+    /// Joins the near room, in which the user talks with nearby players. Drops the calls and events of that.
+    void JoinNearRoom() {
         RequestVoice();
         GiveToken();
-        rooms.Event("rtc_nearroom_set_event_callback", 100);
+        ReportRoomJoined();
         Run(0.1);
         TakeRoomCalls();
         TakeCalls();
         TakeHeard();
     }
+    void Join() { JoinNearRoom(); }
+    /// Lets user 9 answer a call. `how`: a name in EnumPhoneAnswer, for example "Accept".
     void AnswerCall(const std::string& how) {
         library.Event(
             "world_set_phone_event_callback", 1,
             Read<Proto::SCMsgPhoneAnswerUpd>("msgDstObjID{nID:9} enumAnswer:EnumPhoneAnswer_" + how));
     }
+    /// Sends a CoreEvent of this type, for example "Logout".
     void Tell(const char* coreEvent) { GlobalData::SendCoreEvent(coreEvent); }
 
     FakeRooms rooms;

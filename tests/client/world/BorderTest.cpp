@@ -23,7 +23,7 @@ Proto::SCMsgPhoneCallRes RoomReply(const char* name) {
 
 class BorderTest : public WorldTest {};
 
-TEST_F(BorderTest, EveryRequestIsAnsweredOnceAndItsBufferReleased) {
+TEST_F(BorderTest, RequestIsAnsweredOnlyOnce) {
     const struct {
         int32_t status;
         FakeLibrary::Bytes bytes;
@@ -31,9 +31,11 @@ TEST_F(BorderTest, EveryRequestIsAnsweredOnceAndItsBufferReleased) {
         size_t errors;
     } cases[] = {
         {0, RoomReply("A"), "call 0 'A'", 0},
+        // an empty message, and none at all
         {0, "", "call 0 ''", 0},
         {0, {}, "call 0 none", 0},
         {1074, RoomReply("A"), "call 1074 'A'", 0},
+        // bytes that can't be parsed
         {0, "\x0a\x7f", "call 0 none", 1},
     };
     for (const auto& [status, bytes, expected, damage] : cases) {
@@ -43,47 +45,59 @@ TEST_F(BorderTest, EveryRequestIsAnsweredOnceAndItsBufferReleased) {
         EXPECT_EQ(TakeHeard(), Lines{expected});
         EXPECT_EQ(TakeErrors().size(), damage) << expected;
 
+        // A second answer has no effect.
         library.AnswerAgain(status, bytes);
         EXPECT_EQ(TakeHeard(), Lines{}) << expected;
         TakeErrors();
     }
+    // Buffers with a record are released by the other library.
+    EXPECT_EQ(library.worldFrees, 0);
+}
 
+TEST_F(BorderTest, AnswerWithoutRecordReleasesItsBuffer) {
     FriendPb::DeleteFriend(Note("delete"), uint64_t(5));
     library.Answer("world_delete_friend", 7, "any bytes");
     EXPECT_EQ(TakeHeard(), Lines{"delete 7"});
     EXPECT_EQ(library.worldFrees, 1);
+
+    // A request may also have no handler.
     FriendPb::DeleteFriend(nullptr, uint64_t(5));
     library.Answer("world_delete_friend", 0);
 }
 
-TEST_F(BorderTest, OddAnswersHarmNobody) {
+TEST_F(BorderTest, ThrowingResponseHandlerIsLogged) {
     PhonePb::Call([](int32_t, auto) { throw std::runtime_error("clumsy"); }, uint64_t(5));
     library.Answer("world_phone_call", 0);
     EXPECT_EQ(TakeErrors(), Lines{"[QELBase][FunctionWrapper.HandleInvoke]Error:clumsy"});
+}
 
-    // Wrong arguments from the library: an impossible length, a null handle, and the handle of a callback for
-    // another kind of response.
+TEST_F(BorderTest, InvalidCallbackArgumentsAreHarmless) {
+    // A negative length counts as no bytes.
     void* host = HostHandles::Register(
         std::make_shared<Utils::FunctionWrapper<Proto::SCMsgPhoneCallRes>>(Note("call", Room)));
     Utils::FunctionAssistant<Proto::SCMsgPhoneCallRes>::Callback(0, library.Buffer("abc"), -3, host);
     EXPECT_EQ(TakeHeard(), Lines{"call 0 none"});
+
+    // Without a handle, or with one for another kind of response, nobody gets the answer.
     Utils::FunctionAssistant<Proto::SCMsgPhoneCallRes>::Callback(0, library.Buffer("abc"), 3, nullptr);
     host = HostHandles::Register(std::make_shared<Utils::FunctionWrapper<>>(Note("other")));
     Utils::FunctionAssistant<Proto::SCMsgPhoneCallRes>::Callback(0, library.Buffer("abc"), 3, host);
     EXPECT_EQ(TakeHeard(), Lines{});
 }
 
-TEST_F(BorderTest, AMissingLibraryFailsOnlyTheCallThatNeedsIt) {
+TEST_F(BorderTest, MissingFunctionFailsOnlyItsOwnCall) {
+    // Call() has to be loaded again, from a folder that doesn't exist.
     PhonePb::Adapter::Call = nullptr;
     engine::Settings::Get().libraries = "/nowhere";
     EXPECT_THROW(PhonePb::Call(Note("call", Room), uint64_t(5)), Frame::Common::NativeError);
     engine::Settings::Get().libraries = "";
     EXPECT_EQ(HostHandles::Count(), 0u);
+
     PhonePb::HangUp();
     EXPECT_EQ(library.TakeCalls(), Lines{"world_phone_hang_up"});
 }
 
-TEST_F(BorderTest, TheFrameServiceStartsLogsAndStops) {
+TEST_F(BorderTest, FrameServiceReportsStartAndLogUntilUninit) {
     Frame::FrameService frame;
     Frame::Protocol::FrameOptions options{.platform = "3", .ak = "key", .log_level = "-1"};
     frame.Init(options, [&](int32_t code) { heard.push_back("first " + engine::ToText(code)); });
@@ -92,10 +106,13 @@ TEST_F(BorderTest, TheFrameServiceStartsLogsAndStops) {
                     R"("device_id":null,"device_name":null,"client_version":null,"client_channel":null,)"
                     R"("api_gateway_domain":null,"business_domain":null,"log":null,"log_level":"-1",)"
                     R"("meta_capability_domain":null}')"});
+
+    // Only the last handler is told when the library has started.
     frame.Init(options, [&](int32_t code) { heard.push_back("second " + engine::ToText(code)); });
     library.started(5);
     EXPECT_EQ(TakeHeard(), Lines{"second 5"});
 
+    // The library gives the length of each line: 4 of 9 characters, and none.
     frame.SetLogCallback([&](int32_t level, const std::string& text) {
         heard.push_back(engine::ToText(level) + " '" + text + "'");
     });
@@ -114,7 +131,7 @@ TEST_F(BorderTest, TheFrameServiceStartsLogsAndStops) {
     EXPECT_EQ(TakeHeard(), Lines{});
 }
 
-TEST_F(BorderTest, WorldEventsCarryTheMessageOfTheirNumber) {
+TEST_F(BorderTest, WorldEventCarriesMessageOfItsType) {
     WorldPb& pb = WorldPb::Instance();
     pb.Init();
     const auto listener = pb.WorldPbEvent.Subscribe(
@@ -128,6 +145,7 @@ TEST_F(BorderTest, WorldEventsCarryTheMessageOfTheirNumber) {
 
     Proto::SCMsgChangeSessionIDUpd session;
     session.set_nsessionid(42);
+    // 30 is SESSION_ID_UPD, 1 LOGIN_DIRECT_SUCCESS, 7 LOGIN_FAILED and 12 WORLD_DISCONNECTED.
     library.WorldEvent(30, session);
     library.WorldEvent(1);
     library.WorldEvent(7, "banned", 30001, 20057);
@@ -135,10 +153,14 @@ TEST_F(BorderTest, WorldEventsCarryTheMessageOfTheirNumber) {
     library.WorldEvent(12, "unread", 30003);
     library.WorldEvent(31, "unread", 77);
     library.WorldEvent(-1);
+
+    // Each line has type, error code, detail, and the kind of the message. Types 12, 31 and -1 have none.
     EXPECT_EQ(TakeHeard(),
               (Lines{"30 0 0 SCMsgChangeSessionIDUpd", "1 0 0 CSMsgLoginRes", "7 30001 20057 'banned'",
                      "7 0 0 ''", "12 30003 0 ", "31 77 0 ", "-1 0 0 "}));
     EXPECT_EQ(TakeErrors(), Lines{});
+
+    // Bytes that can't be parsed are logged, and listeners get an empty message. 16 is NEARBY_UPD.
     library.WorldEvent(16, "\x0a\x7f");
     EXPECT_EQ(TakeHeard(), Lines{"16 0 0 SCMsgNearbyUpd"});
     EXPECT_EQ(TakeErrors(),

@@ -25,6 +25,7 @@ public:
 /// uses it.
 class CatalogTest : public OwnFolders {
 protected:
+    /// A catalog entry and the content of its file. `deps`: the keys of the assets that it needs.
     struct Thing {
         std::string key, kind, url, bytes;
         std::vector<std::string> deps = {};
@@ -55,13 +56,17 @@ protected:
         catalog["entries"] = entries;
         files::Write(path, catalog.Write());
     }
+    /// Writes the catalog of the content that the client ships. Call this before Start().
     void Ship(const std::vector<Thing>& things) { Write(root + "/content/catalog.json", things); }
+    /// Starts an application, whose catalogs then read the content.
     void Start() {
         app = std::make_unique<Application>();
         app->clock.SetManual();
         assets::Start(*app);
     }
 
+    /// Loads a text. Returns its content, or "(reason)" if it can't be loaded. `file` is the path of a file
+    /// from LoadCatalog(), in which the key is looked up first.
     std::string TextOf(Catalog& catalog, const std::string& key, const std::string& file = {}) {
         const auto load = catalog.LoadAsset<TextFile>(key, file);
         load->Wait();

@@ -9,7 +9,8 @@ using outside::Reply;
 using outside::Request;
 using testing::HasSubstr;
 
-/// Two files on a server. "lamp" depends on "shade".
+/// The catalog has two texts, whose files are on a server. "lamp" depends on "shade". Before each test,
+/// neither is downloaded.
 class DownloadTest : public CatalogTest {
 protected:
     DownloadTest() {
@@ -26,9 +27,11 @@ protected:
     outside::LocalServer server;
 };
 
-TEST_F(DownloadTest, BringsAllFilesOnceWithRisingProgress) {
+TEST_F(DownloadTest, FilesAreDownloadedOnceForTwoRequestsWithRisingProgress) {
     Catalog& catalog = Catalog::OfSpace();
+    // The download takes several frames.
     server.AddFault("/shade", {.times = 1, .late = std::chrono::milliseconds(50)});
+
     const auto first = catalog.Download("lamp"), second = catalog.Download("lamp");
     EXPECT_FALSE(first->Done());
     float progress = 0;
@@ -39,13 +42,20 @@ TEST_F(DownloadTest, BringsAllFilesOnceWithRisingProgress) {
             return !first->KeepWaiting() && !second->KeepWaiting();
         },
         1 << 30);
+
     EXPECT_EQ(first->Status(), LoadStatus::Succeeded) << first->Error();
     EXPECT_EQ(first->Progress(), 1);
-    EXPECT_EQ(server.Requests().size(), 2u);
+    EXPECT_EQ(server.Requests().size(), 2u);  // "lamp" and "shade"
+}
 
+TEST_F(DownloadTest, DownloadedFilesAreKeptUntilTheyAreCleared) {
+    Catalog& catalog = Catalog::OfSpace();
+    catalog.Download("lamp")->Wait();
     EXPECT_TRUE(catalog.Download("lamp")->Done());
     EXPECT_EQ(TextOf(catalog, "lamp"), "light");
-    EXPECT_EQ(server.Requests().size(), 2u);
+    EXPECT_EQ(server.Requests().size(), 2u);  // "lamp" and "shade"
+
+    // Clear the files of the asset and of its dependencies. Both are requested again.
     app->RunFrame();  // releases the text
     catalog.ClearCached("lamp");
     const auto again = catalog.Download("shade");
@@ -53,14 +63,16 @@ TEST_F(DownloadTest, BringsAllFilesOnceWithRisingProgress) {
     EXPECT_EQ(TextOf(catalog, "lamp"), "light");
     again->Wait();  // or it might write the file again after ClearDownloads()
     EXPECT_EQ(server.Requests().size(), 4u);
+
+    // Clear all files.
     EXPECT_TRUE(Catalog::ClearDownloads());
     EXPECT_THAT(files::List(folders::Cache()), testing::IsEmpty());
 }
 
-TEST_F(DownloadTest, WrongBytesAreNeverUsed) {
+TEST_F(DownloadTest, WrongOrIncompleteFileIsRefusedAndTheNextTrySucceeds) {
     const struct {
         outside::Fault fault;
-        std::string reason;
+        std::string reason;  // a part of the error's text
     } cases[] = {
         {{.times = 1, .otherBytes = true}, "checksum"},
         {{.times = 1, .cutAfter = 2}, ""},
@@ -68,26 +80,40 @@ TEST_F(DownloadTest, WrongBytesAreNeverUsed) {
     };
     for (const auto& expected : cases) {
         server.AddFault("/lamp", expected.fault);
+
         const auto load = Catalog::OfSpace().Download("lamp");
         load->Wait();
+
         EXPECT_EQ(load->Status(), LoadStatus::Failed);
         EXPECT_THAT(load->Error(), HasSubstr("\"lamp\" can't be loaded"));
         EXPECT_THAT(load->Error(), HasSubstr(expected.reason));
+        // The error doesn't contain the address.
         EXPECT_THAT(load->Error(), testing::Not(HasSubstr("127.0.0.1")));
     }
-    EXPECT_EQ(TextOf(Catalog::OfSpace(), "lamp"), "light");
 
-    // If the copy in the cache is damaged, the file is downloaded again.
-    files::Write(folders::Cache() + "/assets/" + ToHex(Sha256(lamp)), "LIGHT");
     EXPECT_EQ(TextOf(Catalog::OfSpace(), "lamp"), "light");
 }
 
-TEST_F(DownloadTest, TheApplicationsEndWaitsForNobody) {
+TEST_F(DownloadTest, DamagedCopyInTheCacheIsDownloadedAgain) {
+    EXPECT_EQ(TextOf(Catalog::OfSpace(), "lamp"), "light");
+    app->RunFrame();  // releases the text
+    const std::string copy = folders::Cache() + "/assets/" + ToHex(Sha256(lamp));
+
+    files::Write(copy, "LIGHT");
+
+    EXPECT_EQ(TextOf(Catalog::OfSpace(), "lamp"), "light");
+    EXPECT_EQ(files::Read(copy), "light");
+}
+
+TEST_F(DownloadTest, ApplicationEndsWithoutWaitingForADownload) {
     server.AddFault("/lamp", {.silent = true});
     const auto load = Catalog::OfSpace().Download("lamp");
     server.WaitForRequests(1);
+
     const auto begin = std::chrono::steady_clock::now();
     app = nullptr;
+
+    // The download itself would give up after 10 seconds.
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
     EXPECT_TRUE(load->KeepWaiting());
 }

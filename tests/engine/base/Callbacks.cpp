@@ -34,29 +34,32 @@ struct LogLines {
     Logger::Sink before;
 };
 
-TEST(Ref, ReadsNoneAfterTheObjectsEndAndKeepsItsIdentity) {
+TEST(Ref, RefToDestroyedObjectIsNullButKeepsItsId) {
     auto first = std::make_unique<Lamp>();
-    Ref<Lamp> ref(first.get());
+    const Ref<Lamp> ref(first.get());
     const Ref<Object> base = ref;
-    std::unordered_map<Ref<Object>, int> byObject{{base, 7}};
+    const std::unordered_map<Ref<Object>, int> byObject{{base, 7}};
     const int id = first->InstanceId();
 
+    // An object ends in two steps: its Refs become null, and later its memory is freed.
     first->InvalidateRefs();
     EXPECT_FALSE(ref);
     EXPECT_TRUE(ref == nullptr);
     first.reset();
-    // `second` may get the memory and the lifetime record of the destroyed object. `base` and `ref` must not
-    // refer to it.
+
+    // `second` may get the memory and the lifetime record of the destroyed object. No Ref may refer to it.
     const Lamp second;
     EXPECT_EQ(base.Get(), nullptr);
+    EXPECT_FALSE(ref == &second);
+    EXPECT_NE(second.InstanceId(), id);
+
     EXPECT_TRUE(ref.WasSet());
     EXPECT_EQ(ref.Id(), id);
-    EXPECT_NE(second.InstanceId(), id);
-    EXPECT_FALSE(ref == &second);
     EXPECT_EQ(byObject.at(ref), 7);
     EXPECT_FALSE(Ref<Lamp>().WasSet());
 }
 
+/// An interface that a Bulb implements. It isn't an Object itself.
 struct Shining {
     virtual ~Shining() = default;
     virtual int Watts() const = 0;
@@ -65,6 +68,7 @@ struct Bulb final : Lamp, Shining {
     int Watts() const override { return 40; }
 };
 
+/// Returns the text of the EmptyReferenceError that `use` throws, or "no error".
 template <typename Use>
 std::string ErrorOf(Use&& use) {
     try {
@@ -75,7 +79,8 @@ std::string ErrorOf(Use&& use) {
     }
 }
 
-TEST(Ref, UsingNoneThrowsAnErrorThatNamesTheType) {
+TEST(EmptyReferenceError, NamesTheTypeOfTheNullReference) {
+    // A Ref to an interface of an object that is destroyed
     auto bulb = std::make_unique<Bulb>();
     const Ref<Shining> shining(bulb.get());
     EXPECT_EQ(shining->Watts(), 40);
@@ -83,146 +88,201 @@ TEST(Ref, UsingNoneThrowsAnErrorThatNamesTheType) {
     bulb.reset();
     EXPECT_THAT(ErrorOf([&] { return shining->Watts(); }), HasSubstr("Shining"));
 
+    // A look-up that has found nothing
     const Maybe<Lamp> nobody;
     EXPECT_THAT(ErrorOf([&] { nobody->Note(1); }), HasSubstr("Lamp"));
+
+    // The handle of a destroyed asset
     Asset<std::string> text = Asset<std::string>::Make("tea");
     text.Destroy();
     EXPECT_THAT(ErrorOf([&] { return text->size(); }), HasSubstr("string"));
 }
 
-TEST(Delegate, IsEqualByObjectAndMethodOrAsACopy) {
+TEST(Delegate, OfAMethodEqualsOneOfTheSameObjectAndMethod) {
     Lamp a, b;
-    const Delegate<void(int)> note(&a, &Lamp::Note), lambda([](int) {}), copy = lambda;
+    const Delegate<void(int)> note(&a, &Lamp::Note);
+
     EXPECT_TRUE(note == Delegate<void(int)>(&a, &Lamp::Note));
     EXPECT_FALSE(note == Delegate<void(int)>(&b, &Lamp::Note));
-    EXPECT_TRUE(lambda == copy);
-    EXPECT_FALSE(lambda == Delegate<void(int)>([](int) {}));
     EXPECT_FALSE(note == nullptr);
-    EXPECT_EQ(Delegate<int()>()(), 0);
 }
 
-TEST(Delegate, FallsSilentWithItsOwner) {
+TEST(Delegate, OfALambdaEqualsOnlyItsCopies) {
+    const Delegate<void(int)> lambda([](int) {}), copy = lambda;
+
+    EXPECT_TRUE(lambda == copy);
+    EXPECT_FALSE(lambda == Delegate<void(int)>([](int) {}));
+}
+
+TEST(Delegate, EmptyOneReturnsTheDefaultValue) { EXPECT_EQ(Delegate<int()>()(), 0); }
+
+TEST(Delegate, ReturnsTheDefaultValueOnceItsOwnerIsDestroyed) {
     auto lamp = std::make_unique<Lamp>();
     lamp->Note(1);
-    const Delegate<int()> count(lamp.get(), &Lamp::Count), owned(lamp.get(), [] { return 5; });
-    EXPECT_EQ(count() + owned(), 6);
-    lamp.reset();
-    EXPECT_EQ(count() + owned(), 0);
-    EXPECT_TRUE(count.Expired() && owned.Expired());
+    const Delegate<int()> method(lamp.get(), &Lamp::Count), lambda(lamp.get(), [] { return 5; });
+    EXPECT_EQ(method(), 1);
+    EXPECT_EQ(lambda(), 5);
 
-    // Any shared pointer may be the owner. If it's reset during a call, its object stays alive until the call
-    // has ended.
+    lamp.reset();
+
+    EXPECT_EQ(method(), 0);
+    EXPECT_EQ(lambda(), 0);
+    EXPECT_TRUE(method.Expired());
+    EXPECT_TRUE(lambda.Expired());
+}
+
+TEST(Delegate, KeepsASharedOwnerAliveUntilTheCallHasEnded) {
     auto cup = std::make_shared<std::string>("tea");
     const Delegate<size_t()> size(cup, [&, text = cup.get()] {
-        cup.reset();
+        cup.reset();  // the last pointer outside the delegate
         return text->size();
     });
-    EXPECT_EQ(size(), 3u);
+
+    EXPECT_EQ(size(), 3u);  // the length of "tea"
+
     EXPECT_EQ(size(), 0u);
     EXPECT_TRUE(size.Expired());
 }
 
-TEST(Event, LetsHandlersGoWithTheirOwners) {
+TEST(Event, HandlerIsRemovedOnceItsOwnerIsDestroyed) {
     Event<> event;
     int calls = 0;
     auto lamp = std::make_unique<Lamp>();
-    event += [&] { ++calls; };
+    event += [&] { ++calls; };  // has no owner
     event += {lamp.get(), [&] { ++calls; }};
+
     lamp.reset();
     event.Raise();
+
     EXPECT_EQ(calls, 1);
     EXPECT_EQ(event.Count(), 1u);
+}
 
-    // Handlers of destroyed owners are removed even if the event is never raised.
-    for (int i = 0; i < 1000; ++i) event += {std::make_shared<int>(), [&] { ++calls; }};
+TEST(Event, HandlersOfDestroyedOwnersDontPileUpInAnEventThatIsNeverRaised) {
+    Event<> event;
+
+    // Each owner is destroyed as soon as its handler has been added.
+    for (int i = 0; i < 1000; ++i) event += {std::make_shared<int>(), [] {}};
+
     EXPECT_LT(event.Count(), 10u);
 }
 
-TEST(Event, CallsInOrderAndRemovesTheLastEqualHandler) {
+TEST(Event, HandlersAreCalledInOrderUntilTheyAreRemovedOrReplaced) {
     std::vector<int> calls;
     const Delegate<void()> one([&] { calls.push_back(1); }), two([&] { calls.push_back(2); });
     Event<> event;
     event += one;
     event += two;
     event += one;
-    event += nullptr;
-    event -= one;
-    event -= [] {};
+    event += nullptr;  // adds nothing
+
+    event -= one;    // removes the equal handler that was added last
+    event -= [] {};  // equals no handler, so it removes nothing
     event.Raise();
     EXPECT_THAT(calls, ElementsAre(1, 2));
 
-    event = two;
+    event = two;  // replaces all handlers
+    calls.clear();
     event.Raise();
-    EXPECT_THAT(calls, ElementsAre(1, 2, 2));
+    EXPECT_THAT(calls, ElementsAre(2));
+
+    event.Clear();
+    event.Raise();
+    EXPECT_THAT(calls, ElementsAre(2));
 }
 
-TEST(Event, ARaiseWorksOnTheListAsItStoodWhenItBegan) {
+TEST(Event, HandlersThatAreAddedOrRemovedDuringARaiseCountFromTheNextOne) {
+    std::vector<std::string> calls;
+    Event<> event;
+    const Delegate<void()> added([&] { calls.push_back("added"); });
+    const Delegate<void()> removed([&] { calls.push_back("removed"); });
+    event += [&] {
+        calls.push_back("first");
+        event += added;
+        event -= removed;
+    };
+    event += removed;
+
+    event.Raise();
+    EXPECT_THAT(calls, ElementsAre("first", "removed"));
+
+    calls.clear();
+    event.Raise();
+    EXPECT_THAT(calls, ElementsAre("first", "added"));
+}
+
+TEST(Event, RaiseCallsTheOtherHandlersAfterOneHasDestroyedTheEvent) {
     std::vector<std::string> calls;
     auto event = std::make_unique<Event<>>();
-    const Delegate<void()> late([&] { calls.push_back("late"); });
-    const Delegate<void()> last([&] { calls.push_back("last"); });
-    *event += [&] {
-        calls.push_back("first");
-        *event += late;
-        *event -= last;
-    };
-    *event += last;
-    event->Raise();
-    EXPECT_THAT(calls, ElementsAre("first", "last"));
-    calls.clear();
-    event->Raise();
-    EXPECT_THAT(calls, ElementsAre("first", "late"));
-
-    // A handler may destroy the event that is calling it.
-    event->Clear();
     *event += [&] { event.reset(); };
-    *event += late;
-    calls.clear();
+    *event += [&] { calls.push_back("late"); };
+
     event->Raise();
+
     EXPECT_THAT(calls, ElementsAre("late"));
 }
 
-TEST(Event, AnErrorIsLoggedOrThrownAsTheCallerAsks) {
+TEST(Event, HandlersErrorIsLoggedByRaiseAndThrownByRaiseOrThrow) {
     int calls = 0;
     Event<> event;
     event += [] { throw std::runtime_error("broken lamp"); };
     event += [&] { ++calls; };
     LogLines log;
+
     event.Raise();
     EXPECT_EQ(calls, 1);
     EXPECT_THAT(log.lines, ElementsAre("Event handler: broken lamp"));
+
     EXPECT_THROW(event.RaiseOrThrow(), std::runtime_error);
-    EXPECT_EQ(calls, 1);
+    EXPECT_EQ(calls, 1);  // the second handler isn't called
 }
 
-TEST(Event, ASubscriptionEndsItsHandlerAndMayOutliveTheEvent) {
-    int calls = 0;
-    auto event = std::make_unique<Event<>>();
-    Subscription kept = event->Subscribe([&] { ++calls; });
+TEST(Event, HandlerIsRemovedWhenItsSubscriptionIsDestroyed) {
+    int keptCalls = 0, briefCalls = 0;
+    Event<> event;
+    const Subscription kept = event.Subscribe([&] { ++keptCalls; });
     {
-        const Subscription brief = event->Subscribe([&] { calls += 10; });
-        event->Raise();
+        const Subscription brief = event.Subscribe([&] { ++briefCalls; });
+        event.Raise();
     }
-    event->Raise();
-    EXPECT_EQ(calls, 12);
 
-    Event<> copy = *event;
-    kept = event->Subscribe([] {});
-    EXPECT_EQ(event->Count(), 1u);
-    EXPECT_EQ(copy.Count(), 1u);
-    event.reset();
-    kept.End();
+    event.Raise();
+
+    EXPECT_EQ(keptCalls, 2);
+    EXPECT_EQ(briefCalls, 1);
 }
 
-TEST(SharedEvent, IsEditedAndRaisedFromSeveralThreads) {
+TEST(Event, ReplacedSubscriptionRemovesItsHandlerButNotFromACopyOfTheEvent) {
+    Event<> event;
+    Subscription subscription = event.Subscribe([] {});
+    const Event<> copy = event;
+
+    subscription = event.Subscribe([] {});
+
+    EXPECT_EQ(event.Count(), 1u);  // only the new handler
+    EXPECT_EQ(copy.Count(), 1u);   // still the old handler
+}
+
+/// Passes if the last line doesn't crash.
+TEST(Event, SubscriptionMayEndAfterItsEventIsDestroyed) {
+    auto event = std::make_unique<Event<>>();
+    Subscription subscription = event->Subscribe([] {});
+
+    event.reset();
+    subscription.End();
+}
+
+TEST(SharedEvent, MayBeChangedAndRaisedByManyThreadsAtOnce) {
     constexpr int Threads = 4, Rounds = 2000;
-    std::atomic<int> always = 0, sometimes = 0;
+    std::atomic<int> commonCalls = 0, ownCalls = 0;
     SharedEvent<int> event;
-    event += [&](int value) { always += value; };
+    event += [&](int value) { commonCalls += value; };
+
+    // In each round, a thread adds a handler of its own, raises the event and removes the handler.
     std::vector<std::thread> threads;
     for (int i = 0; i < Threads; ++i) {
         threads.emplace_back([&] {
-            const Delegate<void(int)> own([&](int) { ++sometimes; });
+            const Delegate<void(int)> own([&](int) { ++ownCalls; });
             for (int round = 0; round < Rounds; ++round) {
                 event += own;
                 event.Raise(1);
@@ -231,20 +291,27 @@ TEST(SharedEvent, IsEditedAndRaisedFromSeveralThreads) {
         });
     }
     for (std::thread& thread : threads) thread.join();
-    EXPECT_EQ(always, Threads * Rounds);
-    EXPECT_GE(sometimes, Threads * Rounds);
-    sometimes = 0;
+
+    EXPECT_EQ(commonCalls, Threads * Rounds);
+    // A thread's handler is called by its own thread, and sometimes also by the others.
+    EXPECT_GE(ownCalls, Threads * Rounds);
+
+    // All handlers of the threads are removed by now.
+    ownCalls = 0;
     event.Raise(0);
-    EXPECT_EQ(sometimes, 0);
+    EXPECT_EQ(ownCalls, 0);
 }
 
-TEST(SharedEvent, AHandlersEndMayEditTheEvent) {
-    struct AtEnd {
-        ~AtEnd() { event -= nullptr; }
+/// Passes if Clear() returns. If the event were still locked while it destroys the handler, the handler's
+/// destructor would block forever.
+TEST(SharedEvent, HandlersDestructorMayChangeTheEvent) {
+    struct ChangesEventAtEnd {
+        ~ChangesEventAtEnd() { event -= nullptr; }
         SharedEvent<>& event;
     };
     SharedEvent<> event;
-    event += [guard = std::make_shared<AtEnd>(event)] {};
+    event += [guard = std::make_shared<ChangesEventAtEnd>(event)] {};
+
     event.Clear();
 }
 

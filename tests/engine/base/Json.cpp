@@ -21,24 +21,28 @@ std::string JsonErrorOf(Call&& call) {
     return "";
 }
 
-TEST(JsonData, KindsFollowTheText) {
+TEST(JsonData, ParsedValueHasItsKindAndIsWrittenBack) {
     using enum JsonData::Kind;
     const struct {
         const char* text;
         JsonData::Kind kind;
-        const char* asString;
-        const char* written;
+        const char* asString;  // ToString()
+        const char* written;   // Write()
     } cases[] = {
+        // Whole numbers: the largest Int, the smallest Long, both ends of the Longs, and one too large for
+        // them
         {"2147483647", Int, "2147483647", "2147483647"},
         {"2147483648", Long, "2147483648", "2147483648"},
         {"-9223372036854775808", Long, "-9223372036854775808", "-9223372036854775808"},
         {"18446744073709551615", Long, "18446744073709551615", "18446744073709551615"},
         {"18446744073709551616", Double, "1.8446744073709552E+19", "1.8446744073709552E+19"},
+        // Numbers with a fraction or an exponent stay Doubles, even if their value is whole.
         {"12.9", Double, "12.9", "12.9"},
         {"1.0", Double, "1", "1.0"},
         {"1e2", Double, "100", "100.0"},
         {"0.00001", Double, "1E-05", "1E-05"},
         {"true", Boolean, "True", "true"},
+        // Escapes, a surrogate pair, and single surrogates, which are replaced by U+FFFD
         {"\"\\u6b27\\n\\u0001/\\\"\"", String, "欧\n\x01/\"", "\"欧\\n\\u0001/\\\"\""},
         {R"("\ud83d\ude00")", String, "😀", "\"😀\""},
         {R"("小明\ud83d \uDE00\ud83d\ud83d\ude00 \\ud83d")", String, "小明\uFFFD \uFFFD\uFFFD😀 \\ud83d",
@@ -56,18 +60,21 @@ TEST(JsonData, KindsFollowTheText) {
     }
 }
 
-TEST(JsonData, WritesWhatCanBeReadAgain) {
+TEST(JsonData, WritesTextThatGivesTheSameDataAgain) {
     JsonData json;
     json["float"] = 0.1f;
     json["long"] = "欧斯楚 a\"longer text\\ with \x1F\x7F signs\t\t in it\n";
+    // Not UTF-8, so the byte is replaced by U+FFFD.
     json["damaged"] =
         "a\xFF"
         "b";
+    // JSON has no NaN, so it's written as null.
     json["none"] = std::numeric_limits<double>::quiet_NaN();
     json["id"] = std::numeric_limits<uint64_t>::max();
     json["inner"]["list"].Add(1);
     json["inner"]["list"].Add(true);
     json["inner"]["list"][0] = -1;
+
     const std::string text = R"({"float":0.1,"long":"欧斯楚 a\"longer text\\ with \u001f)"
                              "\x7F"
                              R"( signs\t\t in it\n",)"
@@ -75,16 +82,24 @@ TEST(JsonData, WritesWhatCanBeReadAgain) {
                              "\"list\":[-1,true]}}";
     EXPECT_EQ(json.Write(), text);
     EXPECT_EQ(JsonData::Parse(text).Write(), text);
-    EXPECT_EQ(JsonErrorOf([&] { json["inner"]["list"][2]; }), "the array has no element 2");
-    EXPECT_NE(JsonErrorOf([&] { json["id"]["x"]; }), "");
 }
 
-TEST(JsonData, LenientReadersNeverFailForAValue) {
+TEST(JsonData, AccessThrowsForAnAbsentElementAndForAMemberOfANumberOrList) {
+    JsonData json = JsonData::Parse(R"({"list":[-1,true],"empty":[],"id":18446744073709551615})");
+
+    EXPECT_EQ(JsonErrorOf([&] { json["list"][2]; }), "the array has no element 2");
+    EXPECT_EQ(JsonErrorOf([&] { json.At("absent"); }), "\"absent\" is missing");
+    EXPECT_NE(JsonErrorOf([&] { json["id"]["x"]; }), "");
+    EXPECT_NE(JsonErrorOf([&] { json.At("empty").GetValue("x", 5); }), "");
+}
+
+TEST(JsonData, GetValueConvertsAnyValueToTheTypeOfTheFallback) {
     const JsonData json = JsonData::Parse(
         R"({"text12":" 12 ","float":12.9,"null":null,"abc":"abc","big":3000000000,"one":1,"two":2,"true":true,
             "textTrue":"true","huge":1e300,"group":"1,234.5","list":[],"id":18446744073709551615,"wide":"-3000000000"})");
     const struct {
         const char* key;
+        // The results for the fallbacks 5, int64_t(5), true, 5.0f and "5"
         int32_t number;
         int64_t wide;
         bool flag;
@@ -93,8 +108,10 @@ TEST(JsonData, LenientReadersNeverFailForAValue) {
     } cases[] = {
         {"text12", 12, 12, false, 12, " 12 "},
         {"float", 12, 12, false, 12.9f, "12.9"},
+        // Only a null and an absent key give the fallback.
         {"null", 5, 5, true, 5, "5"},
         {"absent", 5, 5, true, 5, "5"},
+        // What can't be converted, or doesn't fit, gives 0 or false.
         {"abc", 0, 0, false, 0, "abc"},
         {"big", 0, 3000000000, false, 3e9f, "3000000000"},
         {"one", 1, 1, true, 1, "1"},
@@ -114,50 +131,69 @@ TEST(JsonData, LenientReadersNeverFailForAValue) {
         EXPECT_EQ(json.GetValue(c.key, 5.0f), c.fraction) << c.key;
         EXPECT_EQ(json.GetValue(c.key, "5"), c.text) << c.key;
     }
+}
 
+TEST(JsonData, TryGetValueTellsANullFromAnAbsentKey) {
+    const JsonData json = JsonData::Parse(R"({"null":null})");
     const JsonData* child = &json;
+
     EXPECT_TRUE(json.TryGetValue("null", child));
     EXPECT_EQ(child, nullptr);
     EXPECT_FALSE(json.TryGetValue("absent", child));
-    JsonData fresh;
-    EXPECT_EQ(std::as_const(fresh).GetValue("x", 5), 5);
-    EXPECT_TRUE(fresh.IsNone());
-    EXPECT_EQ(fresh.GetValue("x", 5), 5);
-    EXPECT_TRUE(fresh.IsObject()) << "asking for a key makes it what it's taken for";
-    EXPECT_NE(JsonErrorOf([&] { json.At("list").GetValue("x", 5); }), "");
 }
 
-TEST(JsonData, StrictReadersRefuseAnotherKind) {
+TEST(JsonData, GetValueTurnsANoneIntoAnObjectUnlessItIsConst) {
+    JsonData fresh;
+
+    EXPECT_EQ(std::as_const(fresh).GetValue("x", 5), 5);
+    EXPECT_TRUE(fresh.IsNone());
+
+    EXPECT_EQ(fresh.GetValue("x", 5), 5);
+    EXPECT_TRUE(fresh.IsObject());
+}
+
+TEST(JsonData, StrictReadersThrowForAnotherKindAndForNumbersThatDontFit) {
     const JsonData json =
         JsonData::Parse(R"({"int":7,"long":3000000000,"id":18446744073709551615,"text":"7"})");
+
+    // These fit.
     EXPECT_EQ(json.At("int").AsDouble(), 7);
     EXPECT_EQ(json.At("id").AsUnsigned(), std::numeric_limits<uint64_t>::max());
+
+    // The number is too large, or negative.
     EXPECT_NE(JsonErrorOf([&] { json.At("long").AsInt(); }), "");
     EXPECT_NE(JsonErrorOf([&] { json.At("id").AsLong(); }), "");
     EXPECT_NE(JsonErrorOf([&] { JsonData(-1).AsUnsigned(); }), "");
+
+    // The value is of another kind.
     EXPECT_NE(JsonErrorOf([&] { json.At("text").AsInt(); }), "");
     EXPECT_NE(JsonErrorOf([&] { json.At("int").AsText(); }), "");
     EXPECT_NE(JsonErrorOf([&] { json.At("int").AsBool(); }), "");
-    EXPECT_EQ(JsonErrorOf([&] { json.At("absent"); }), "\"absent\" is missing");
 }
 
-TEST(JsonData, BadTextIsRefusedWithItsPlaceAndWithoutItsContent) {
+TEST(JsonData, ErrorForBadTextNamesThePlaceButNotTheContent) {
     EXPECT_EQ(JsonErrorOf([] { JsonData::Parse("{\"token\":\n  secret}"); }),
               "line 2, column 3: this isn't valid JSON");
     for (const char* text :
          {"", "{", "[1,]", "{\"a\" 1}", "01", "1 2", "\"\xFF\"", "\"a", "nan", "{'a':1}", "1e999"}) {
         EXPECT_THAT(JsonErrorOf([&] { JsonData::Parse(text); }), HasSubstr("line 1")) << text;
     }
-    const auto nested = [](size_t depth) { return std::string(depth, '[') + std::string(depth, ']'); };
-    EXPECT_EQ(JsonData::Parse(nested(256)).Write(), nested(256));
-    EXPECT_NE(JsonErrorOf([&] { JsonData::Parse(nested(257)); }), "");
-    EXPECT_NE(JsonErrorOf([&] { JsonData::Parse(nested(1000000)); }), "");
 }
 
-/// Large objects find keys in another way than small ones. So take the same steps with objects of several
-/// sizes.
+TEST(JsonData, ParsesAtMost256NestedLists) {
+    const auto nestedLists = [](size_t depth) { return std::string(depth, '[') + std::string(depth, ']'); };
+
+    EXPECT_EQ(JsonData::Parse(nestedLists(256)).Write(), nestedLists(256));
+    EXPECT_NE(JsonErrorOf([&] { JsonData::Parse(nestedLists(257)); }), "");
+    // So deep that a parser without the limit would overflow the stack.
+    EXPECT_NE(JsonErrorOf([&] { JsonData::Parse(nestedLists(1000000)); }), "");
+}
+
+/// Objects with up to 12 members find keys by a linear search, larger ones by a hash table. So take the same
+/// steps with objects of several sizes.
 TEST(JsonData, MembersKeepTheirOrderAtEverySize) {
     for (const int size : {3, 12, 13, 14, 500, 200000}) {
+        // {"k0":0,"k1":1,...,"k1":"new"}: the second "k1" replaces the value of the first one, in its place.
         std::string text = "{";
         for (int i = 0; i < size; ++i) text += Format("\"k{0}\":{0},", i);
         JsonData json = JsonData::Parse(text + "\"k1\":\"new\"}");
@@ -165,23 +201,32 @@ TEST(JsonData, MembersKeepTheirOrderAtEverySize) {
         EXPECT_EQ(json.Members()[1], JsonData::Member("k1", "new"));
         EXPECT_EQ(json.Members()[2].first, "k2");
 
+        // A key that is removed and added again moves to the end.
         EXPECT_TRUE(json.Remove("k0"));
         EXPECT_FALSE(json.Remove("k0"));
         json["k0"] = true;
         EXPECT_EQ(json.Members().front().first, "k1");
         EXPECT_EQ(json.Members().back(), JsonData::Member("k0", true));
+
+        // All other keys are still found, and no further one.
         for (int i = 2; i < size; ++i) ASSERT_EQ(json.GetValue(Format("k{0}", i), -1), i);
         EXPECT_FALSE(json.Has(Format("k{0}", size)));
     }
 }
 
-TEST(JsonData, DeepTreesAndTheirPartsCanBeReplaced) {
+TEST(JsonData, PartOfAVeryDeepTreeCanReplaceTheTree) {
+    // {"a":[{"a":[...]}]}, so deep that recursive destructors would overflow the stack.
     JsonData json;
     JsonData* deepest = &json;
-    for (int i = 0; i < 500000; ++i) deepest = i % 2 ? &deepest->Add({}) : &(*deepest)["a"];
+    for (int i = 0; i < 500000; ++i) {
+        const bool isInList = i % 2 == 1;
+        deepest = isInList ? &deepest->Add({}) : &(*deepest)["a"];
+    }
     *deepest = "end";
+
     json = std::move(json["a"]);
     json = std::move(json[0]);
+
     EXPECT_TRUE(json.IsObject());
 }
 
@@ -205,24 +250,37 @@ struct BigLamp : Lantern {
 };
 BOOST_DESCRIBE_STRUCT(BigLamp, (Lantern), (rooms, shape, level, parts, colours, twin, extra))
 
-TEST(JsonMapping, GoesByMemberNameBothWays) {
+TEST(JsonMapping, ReadsAndWritesAllMembersByName) {
     const std::string text =
         R"({"id":9007199254740993,"name":"欧","place":[1.0,2.5,0.0],"rooms":{"-4":"hall"},"shape":1,"level":200,)"
         R"("parts":[{"id":1,"name":"a","place":[0.0,0.0,0.0]}],"colours":{"red":0.1,"blue":1.0},)"
         R"("twin":{"id":2,"name":"b","place":[0.0,0.0,0.0]},"extra":{"z":[1,null],"a":2.0}})";
-    EXPECT_EQ(ToJson(FromJson<BigLamp>(JsonData::Parse(text))).Write(),
-              ReplaceAll(text, R"("red":0.1,"blue":1.0)", R"("blue":1.0,"red":0.1)"));
 
-    const auto lamp = FromJson<BigLamp>(
-        JsonData::Parse(R"({"unknown":1,"name":null,"shape":"Square","place":{"x":1,"y":2,"z":3}})"));
+    const BigLamp lamp = FromJson<BigLamp>(JsonData::Parse(text));
+
+    // The text comes back, except that the std::map `colours` sorts its keys.
+    EXPECT_EQ(ToJson(lamp).Write(), ReplaceAll(text, R"("red":0.1,"blue":1.0)", R"("blue":1.0,"red":0.1)"));
+}
+
+TEST(JsonMapping, AbsentAndNullMembersKeepTheirDefaults) {
+    const auto lamp = FromJson<BigLamp>(JsonData::Parse(R"({"unknown":1,"name":null})"));
+
     EXPECT_EQ(lamp.name, "lamp");
+    EXPECT_EQ(lamp.twin, nullptr);
+}
+
+TEST(JsonMapping, ReadsEnumeratorsByNameAndVectorsByAxis) {
+    const auto lamp = FromJson<BigLamp>(JsonData::Parse(R"({"shape":"Square","place":{"x":1,"y":2,"z":3}})"));
+
     EXPECT_EQ(lamp.shape, Shape::Square);
     EXPECT_EQ(lamp.place, Vector3(1, 2, 3));
-    EXPECT_EQ(lamp.twin, nullptr);
+}
+
+TEST(JsonMapping, FindsMembersInAnyCaseIfAsked) {
     EXPECT_EQ(FromJson<Lantern>(JsonData::Parse(R"({"ID":3,"Name":"n"})"), KeyCase::Ignored).id, 3);
 }
 
-TEST(JsonMapping, AWrongValueNamesItsMember) {
+TEST(JsonMapping, ErrorForAWrongValueNamesItsMember) {
     const struct {
         const char* text;
         const char* error;

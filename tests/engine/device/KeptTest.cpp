@@ -19,77 +19,116 @@ namespace engine::test {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-class FilesTest : public OwnFolders {
-protected:
-    static uint32_t CodeOf(const std::function<void()>& action) {
-        try {
-            action();
-        } catch (const FileError& error) {
-            message = error.what();
-            return error.Code();
-        }
-        return 0;
-    }
-    inline static std::string message;
-};
+using FilesTest = OwnFolders;
 
-TEST_F(FilesTest, KeepsWholeFiles) {
-    const std::string bytes("a\0b\n", 4), path = root + "/new/deep/file";
+/// Returns the FileError that `action` throws. If it throws none, the result has the code 0.
+static FileError FileErrorOf(const std::function<void()>& action) {
+    try {
+        action();
+    } catch (const FileError& error) {
+        return error;
+    }
+    return FileError(0, "no error");
+}
+
+TEST_F(FilesTest, WriteReplacesTheWholeFileAndAppendAddsToIt) {
+    const std::string path = root + "/new/deep/file";  // its folders don't exist yet
+    const std::string bytes("a\0b\n", 4);              // with a zero byte
     files::Write(path, "old and longer");
     files::Write(path, bytes);
     EXPECT_EQ(files::Read(path), bytes);
+
     files::Append(path, "+");
-    files::Append(root + "/new/other", "1");
+    files::Append(root + "/new/other", "1");  // creates the file
     EXPECT_EQ(files::Read(path), bytes + "+");
+    EXPECT_EQ(files::Read(root + "/new/other"), "1");
+}
+
+TEST_F(FilesTest, ListHasTheFilesOfAllSubfolders) {
+    files::Write(root + "/new/deep/file", "");
+    files::Write(root + "/new/other", "");
+
     EXPECT_THAT(files::List(root + "/new"), ElementsAre("deep/file", "other"));
     EXPECT_THAT(files::List(root + "/absent"), ElementsAre());
-
-    files::Remove(root + "/new");
-    files::Remove(root + "/new");
-    EXPECT_FALSE(files::Exists(path));
 }
 
-TEST_F(FilesTest, SaysWhatWentWrong) {
+TEST_F(FilesTest, RemoveDeletesAWholeFolderAndIgnoresAMissingOne) {
+    files::Write(root + "/new/deep/file", "");
+
+    files::Remove(root + "/new");
+    files::Remove(root + "/new");  // it's already gone
+
+    EXPECT_FALSE(files::Exists(root + "/new/deep/file"));
+}
+
+TEST_F(FilesTest, ErrorsTellTheCause) {
+    EXPECT_EQ(FileErrorOf([&] { files::Read(root + "/absent"); }).Code(), FileError::NotFound);
+
+    // A file is where the folder should be.
     files::Write(root + "/file", "");
-    EXPECT_EQ(CodeOf([&] { files::Read(root + "/absent"); }), FileError::NotFound);
-    EXPECT_EQ(CodeOf([&] { files::Write(root + "/file/below", "x"); }), FileError::Other);
-    EXPECT_EQ(CodeOf([] { files::Append("/dev/full", "x"); }), FileError::DiskFull);
-    EXPECT_EQ(message, "Disk full. Path /dev/full");
+    EXPECT_EQ(FileErrorOf([&] { files::Write(root + "/file/below", "x"); }).Code(), FileError::Other);
+
+    // Writing to /dev/full always fails, as on a full disk.
+    const FileError full = FileErrorOf([] { files::Append("/dev/full", "x"); });
+    EXPECT_EQ(full.Code(), FileError::DiskFull);
+    EXPECT_STREQ(full.what(), "Disk full. Path /dev/full");
 }
 
+/// Before each test, no preferences are saved.
 class PreferencesTest : public OwnFolders {
 protected:
+    static std::string File() { return folders::Private() + "/preferences.json"; }
+
     Preferences& preferences = Preferences::Get();
 };
 
-TEST_F(PreferencesTest, KeepsThreeKindsByKey) {
+TEST_F(PreferencesTest, TextsAndNumbersAreKeptByKey) {
     preferences.SetText("name", "小明");
     preferences.SetInt("protocol", -5);
     preferences.SetFloat("range", 2);
+
     EXPECT_EQ(preferences.GetText("name"), "小明");
     EXPECT_EQ(preferences.GetInt("protocol"), -5);
     EXPECT_EQ(preferences.GetFloat("range"), 2.0f);
-    // If the value has another type, the default is returned, as for a missing key.
+}
+
+TEST_F(PreferencesTest, AbsentKeyOrAnotherTypeGivesTheDefault) {
+    preferences.SetFloat("range", 2);
+
     EXPECT_EQ(preferences.GetInt("range", 7), 7);
     EXPECT_EQ(preferences.GetText("absent", "none"), "none");
+}
+
+TEST_F(PreferencesTest, RemoveDeletesOnlyItsKey) {
+    preferences.SetText("name", "小明");
+    preferences.SetFloat("range", 2);
 
     preferences.Remove("name");
+
     EXPECT_FALSE(preferences.Has("name"));
     EXPECT_TRUE(preferences.Has("range"));
+}
+
+TEST_F(PreferencesTest, EachUserHasTheirOwn) {
+    preferences.SetFloat("range", 2);
 
     Settings::Get().user = "../other";
     EXPECT_FALSE(preferences.Has("range"));
     preferences.SetText("who", "other");
+
     Settings::Get().user = "";
     EXPECT_FALSE(preferences.Has("who"));
     EXPECT_EQ(preferences.GetFloat("range"), 2.0f);
 }
 
-TEST_F(PreferencesTest, SurviveAKillAtAnyMoment) {
+TEST_F(PreferencesTest, SavedValuesSurviveAKilledProcess) {
+    // The number of the last SetInt("last", ...) that has returned, in memory that both processes share
     void* shared =
         mmap(nullptr, sizeof(std::atomic<int>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     auto* returned = new (shared) std::atomic<int>(0);
+
     for (int round = 0; round < 20; ++round) {
+        // A child process saves 1, 2, 3 and so on, until it's killed at some moment after the 20th value.
         *returned = 0;
         const pid_t child = fork();
         for (int i = 1; child == 0; ++i) {
@@ -99,78 +138,118 @@ TEST_F(PreferencesTest, SurviveAKillAtAnyMoment) {
         while (*returned < 20) usleep(100);
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
+
         // SetInt() makes the preferences read the file again, which the killed process has written.
         preferences.SetInt("round", round);
+        // The child may have been killed after it had saved the next value, but before it could count it.
         EXPECT_THAT(preferences.GetInt("last"), testing::AnyOf(returned->load(), returned->load() + 1));
+        // No temporary file is left.
         EXPECT_THAT(files::List(folders::Private()), ElementsAre("preferences.json"));
     }
     munmap(shared, sizeof *returned);
 }
 
-TEST_F(PreferencesTest, OfClientsThatShareAFolderLoseNothing) {
-    constexpr int Clients = 4, Values = 25;
+TEST_F(PreferencesTest, ProcessesThatShareAFileKeepEachOthersValues) {
+    constexpr int Clients = 4, ValuesOfEachClient = 25;
     preferences.SetInt("before", 1);
+
+    // Each client is a child process. They all write at the same time.
     std::vector<pid_t> children;
     for (int client = 0; client < Clients; ++client) {
         children.push_back(fork());
-        if (children.back() != 0) continue;
-        for (int i = 0; i < Values; ++i) preferences.SetInt(Format("{0} {1}", client, i), i);
+        const bool isChild = children.back() == 0;
+        if (!isChild) continue;
+        for (int i = 0; i < ValuesOfEachClient; ++i) preferences.SetInt(Format("{0} {1}", client, i), i);
         _exit(0);
     }
     for (const pid_t child : children) waitpid(child, nullptr, 0);
-    const std::string path = folders::Private() + "/preferences.json";
-    EXPECT_EQ(JsonData::Parse(files::Read(path)).Members().size(), size_t(1 + Clients * Values));
+
+    const size_t savedValues = JsonData::Parse(files::Read(File())).Members().size();
+    EXPECT_EQ(savedValues, size_t(1 + Clients * ValuesOfEachClient));  // 1 for "before"
 }
 
-TEST_F(PreferencesTest, CountBeforeTheyCanBeKept) {
+/// While this object exists, the file can't be written: a folder has the name of the temporary file that
+/// would replace it.
+class Unwritable {
+public:
+    explicit Unwritable(const std::string& path) : m_obstacle(path + ".part") {
+        files::CreateFolder(m_obstacle);
+    }
+    ~Unwritable() { files::Remove(m_obstacle); }
+
+private:
+    const std::string m_obstacle;
+};
+
+TEST_F(PreferencesTest, ChangesThatCantBeSavedApplyAndAreSavedWithTheNextOne) {
     preferences.SetInt("old", 1);
-    const std::string file = folders::Private() + "/preferences.json", id = folders::Private() + "/device-id";
-    // Create folders with the names of the temporary files, so that the files can't be written.
-    for (const std::string& path : {file, id}) files::CreateFolder(path + ".part");
-    preferences.SetInt("protocol", 1);
-    preferences.Remove("old");
-    EXPECT_EQ(preferences.GetInt("protocol"), 1);
-    EXPECT_FALSE(preferences.Has("old"));
-    const std::string device = Device::Get().UniqueId();
-    EXPECT_EQ(Device::Get().UniqueId(), device);
-    EXPECT_EQ(log.size(), 3u);
+    {
+        const Unwritable unwritable(File());
+        preferences.SetInt("protocol", 1);
+        preferences.Remove("old");
 
-    for (const std::string& path : {file, id}) files::Remove(path + ".part");
+        EXPECT_EQ(preferences.GetInt("protocol"), 1);
+        EXPECT_FALSE(preferences.Has("old"));
+        EXPECT_EQ(log.size(), 2u);  // an error for each change
+    }
+
     preferences.SetText("name", "小明");
-    EXPECT_EQ(files::Read(file), R"({"name":"小明","protocol":1})");
-    EXPECT_EQ(Device::Get().UniqueId(), device);
-    EXPECT_EQ(files::Read(id), device);
+    EXPECT_EQ(files::Read(File()), R"({"name":"小明","protocol":1})");
 }
 
-TEST_F(PreferencesTest, StartAnewWhenDamaged) {
-    const std::string path = folders::Private() + "/preferences.json";
-    files::Write(path, "{\"protocol\":1");
+TEST_F(PreferencesTest, DamagedFileIsRenamedAndANewOneBegins) {
+    files::Write(File(), "{\"protocol\":1");  // the closing brace is missing
+
     EXPECT_FALSE(preferences.Has("protocol"));
     preferences.SetInt("protocol", 2);
+
     EXPECT_EQ(preferences.GetInt("protocol"), 2);
-    EXPECT_EQ(files::Read(path + ".damaged"), "{\"protocol\":1");
+    EXPECT_EQ(files::Read(File() + ".damaged"), "{\"protocol\":1");
     EXPECT_THAT(log, ElementsAre(HasSubstr("preferences")));
 }
 
-TEST_F(PreferencesTest, StartAnewWhenTheyBelongToSomebodyElse) {
+TEST_F(PreferencesTest, FileThatTheUserMayNotReadIsRenamedAndANewOneBegins) {
     // Root may read every file, so skip this test.
     if (getuid() == 0) GTEST_SKIP();
-    const std::string path = folders::Private() + "/preferences.json";
-    files::Write(path, "{\"protocol\":1}", 0);
+    constexpr unsigned ForNobody = 0;
+    files::Write(File(), "{\"protocol\":1}", ForNobody);
+
     EXPECT_FALSE(preferences.Has("protocol"));
     preferences.SetInt("protocol", 2);
-    EXPECT_EQ(files::Read(path), "{\"protocol\":2}");
-    EXPECT_TRUE(files::Exists(path + ".damaged"));
+
+    EXPECT_EQ(files::Read(File()), "{\"protocol\":2}");
+    EXPECT_TRUE(files::Exists(File() + ".damaged"));
 }
 
-TEST_F(OwnFolders, ProtectedValuesAreKeptByKey) {
+using DeviceIdTest = OwnFolders;
+
+TEST_F(DeviceIdTest, IdThatCantBeSavedStaysTheSameAndIsSavedLater) {
+    const std::string file = folders::Private() + "/device-id";
+    std::string id;
+    {
+        const Unwritable unwritable(file);
+        id = Device::Get().UniqueId();
+        EXPECT_EQ(Device::Get().UniqueId(), id);
+        EXPECT_EQ(log.size(), 1u);  // only the first call logs the error
+    }
+
+    EXPECT_EQ(Device::Get().UniqueId(), id);
+    EXPECT_EQ(files::Read(file), id);
+}
+
+using ProtectedStoreTest = OwnFolders;
+
+TEST_F(ProtectedStoreTest, FileAndMemoryKeepValuesByKey) {
     FileStore file;
     MemoryStore memory;
     for (ProtectedStore* store :
          {static_cast<ProtectedStore*>(&file), static_cast<ProtectedStore*>(&memory)}) {
         EXPECT_EQ(store->Read("token"), std::nullopt);
+
+        // An empty value isn't the same as none.
         store->Write("token", "");
         EXPECT_EQ(store->Read("token"), "");
+
         store->Write("token", "secret");
         store->Write("account_id", "5");
         store->Remove("account_id");
@@ -179,43 +258,64 @@ TEST_F(OwnFolders, ProtectedValuesAreKeptByKey) {
     }
 }
 
-TEST_F(OwnFolders, ALockedServiceKnowsTheSameAccountAndTheSameSignOut) {
+/// While the desktop's secret service is locked, the client uses a FileStore. Once the service is unlocked,
+/// the client starts with a LockableStore.
+TEST_F(ProtectedStoreTest, UnlockedServiceTakesOverWhatChangedWhileItWasLocked) {
     const auto service = std::make_shared<MemoryStore>();
+
+    // The user signs in while the service is locked. The file stays, in case the service is locked again.
     FileStore().Write("token", "1");
     EXPECT_EQ(LockableStore(service).Read("token"), "1");
     EXPECT_EQ(FileStore().Read("token"), "1");
+
+    // The user signs out while the service is locked.
     FileStore().Remove("token");
     EXPECT_EQ(LockableStore(service).Read("token"), std::nullopt);
+
+    // The user signs in while the service is locked, and again while it's unlocked. That makes the file's
+    // value out of date.
     FileStore().Write("token", "2");
     LockableStore(service).Write("token", "3");
     EXPECT_EQ(LockableStore(service).Read("token"), "3");
     EXPECT_EQ(FileStore().Read("token"), std::nullopt);
 }
 
-TEST_F(OwnFolders, WhatIdentifiesSomebodyIsForItsOwnerOnly) {
-    files::CreateFolder(root + "/data/private");
-    FileStore().Write("token", "secret");
-    Preferences::Get().SetText("phone", "13800138000");
-    Device::Get().UniqueId();
-    const std::string folder = folders::Private();
-    EXPECT_EQ(files::List(folder).size(), 3u);
-    const auto modeOf = [](const std::string& path) {
+using FoldersTest = OwnFolders;
+
+TEST_F(FoldersTest, PrivateFilesAreOnlyForTheirOwner) {
+    const auto permissionsOf = [](const std::string& path) {
         struct stat status {};
         stat(path.c_str(), &status);
         return status.st_mode & 0777;
     };
-    EXPECT_EQ(modeOf(folder), 0700u);
-    for (const std::string& file : files::List(folder)) EXPECT_EQ(modeOf(folder + "/" + file), 0600u) << file;
+    // The folder already exists, with the usual permissions.
+    files::CreateFolder(root + "/data/private");
+
+    // Each of these writes a file.
+    FileStore().Write("token", "secret");
+    Preferences::Get().SetText("phone", "13800138000");
+    Device::Get().UniqueId();
+
+    const std::string folder = folders::Private();
+    EXPECT_EQ(files::List(folder).size(), 3u);
+    EXPECT_EQ(permissionsOf(folder), 0700u);
+    for (const std::string& file : files::List(folder))
+        EXPECT_EQ(permissionsOf(folder + "/" + file), 0600u) << file;
 }
 
-TEST_F(OwnFolders, BelongToOneClientAtATime) {
+TEST_F(FoldersTest, EachUsersFoldersCanBeLockedOnce) {
     EXPECT_TRUE(folders::Lock());
     EXPECT_FALSE(folders::Lock());
+
     Settings::Get().user = "second";
     EXPECT_TRUE(folders::Lock());
-    // A file is where the data folder should be, so nothing can be stored.
+}
+
+TEST_F(FoldersTest, LockThrowsIfTheFoldersCantBeCreated) {
+    // A file is where the data folder should be.
     files::Write(root + "/file", "");
     Settings::Get().data = root + "/file";
+
     EXPECT_THROW(folders::Lock(), FileError);
 }
 

@@ -12,7 +12,8 @@
 
 namespace engine::test {
 
-/// Gives each test its own settings and data folder. Collects warnings and errors in `log`.
+/// Gives each test its own settings and a new temporary folder, `root`. The data folder is `root` + "/data".
+/// Collects warnings and errors in `log`.
 class OwnFolders : public testing::Test {
 protected:
     OwnFolders() {

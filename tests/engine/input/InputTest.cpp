@@ -22,16 +22,23 @@ namespace engine::test {
 
 using ui::KeyCode;
 
-TEST(Input, WentDownHoldsForExactlyOneFrame) {
+// --- The state of keys, buttons and axes
+
+TEST(Input, KeyWentDownAndWentUpInOnlyOneFrame) {
     Input input;
+    // What is set takes effect in the next frame.
     input.SetKey(KeyCode::Space, true);
-    EXPECT_FALSE(input.KeyWentDown(KeyCode::Space)) << "what it is told counts from the next frame";
+    EXPECT_FALSE(input.KeyWentDown(KeyCode::Space));
     input.BeginFrame();
-    EXPECT_TRUE(input.KeyWentDown(KeyCode::Space) && input.KeyHeld(KeyCode::Space));
-    input.SetKey(KeyCode::Space, true);  // a held key repeats
+    EXPECT_TRUE(input.KeyWentDown(KeyCode::Space));
+    EXPECT_TRUE(input.KeyHeld(KeyCode::Space));
+
+    // A held key repeats, but doesn't go down again.
+    input.SetKey(KeyCode::Space, true);
     input.BeginFrame();
     EXPECT_FALSE(input.KeyWentDown(KeyCode::Space));
     EXPECT_TRUE(input.KeyHeld(KeyCode::Space));
+
     input.SetKey(KeyCode::Space, false);
     input.BeginFrame();
     EXPECT_TRUE(input.KeyWentUp(KeyCode::Space));
@@ -40,120 +47,147 @@ TEST(Input, WentDownHoldsForExactlyOneFrame) {
     EXPECT_FALSE(input.KeyWentUp(KeyCode::Space));
 }
 
-TEST(Input, AShortTapIsSeen) {
+TEST(Input, ButtonTappedBetweenTwoFramesIsHeldForOneFrame) {
     Input input;
-    for (int frame = 0; frame < 2; ++frame) {
+    for (int tap = 0; tap < 2; ++tap) {
         input.SetNamedButton("SelectLeft", true);
         input.SetNamedButton("SelectLeft", false);
         input.BeginFrame();
-        EXPECT_TRUE(input.NamedButtonWentDown("SelectLeft") && input.NamedButtonHeld("SelectLeft") &&
-                    input.NamedButtonWentUp("SelectLeft"));
+        EXPECT_TRUE(input.NamedButtonWentDown("SelectLeft"));
+        EXPECT_TRUE(input.NamedButtonHeld("SelectLeft"));
+        EXPECT_TRUE(input.NamedButtonWentUp("SelectLeft"));
     }
+
     input.BeginFrame();
-    EXPECT_FALSE(input.NamedButtonHeld("SelectLeft") || input.NamedButtonWentDown("SelectLeft") ||
-                 input.NamedButtonWentUp("SelectLeft"));
+    EXPECT_FALSE(input.NamedButtonHeld("SelectLeft"));
+    EXPECT_FALSE(input.NamedButtonWentDown("SelectLeft"));
+    EXPECT_FALSE(input.NamedButtonWentUp("SelectLeft"));
 }
 
-TEST(Input, AxesAndTracking) {
+TEST(Input, AxisIsAtMostOneAndZeroIfUnknown) {
     Input input;
     input.SetAxis("ThumbstickXLeft", 3);
-    input.SetPose(TrackedNode::LeftHand, TrackedPose{{1, 2, 3}, {}});
+    for (int i = 0; i < 2; ++i) input.BeginFrame();  // the axis stays as it is
+    EXPECT_EQ(input.Axis("ThumbstickXLeft"), 1);
+    EXPECT_EQ(input.Axis("unknown"), 0);
+}
+
+TEST(Input, MouseMovementAndWheelAreAxes) {
+    Input input;
     input.MoveMouse({100, 100});
     input.BeginFrame();
     input.MoveMouse({120, 60});
     input.Wheel({0, 2});
     input.BeginFrame();
-    EXPECT_EQ(input.Axis("ThumbstickXLeft"), 1);
-    EXPECT_EQ(input.Axis("unknown"), 0);
+    // A pixel counts as 0.05, and a step of the wheel as 0.1.
     EXPECT_FLOAT_EQ(input.Axis("Mouse X"), 1);
     EXPECT_FLOAT_EQ(input.Axis("Mouse Y"), -2);
     EXPECT_FLOAT_EQ(input.Axis("Mouse ScrollWheel"), 0.2f);
+}
+
+TEST(Input, OnlyTrackedDevicesHaveAPose) {
+    Input input;
+    input.SetPose(TrackedNode::LeftHand, TrackedPose{{1, 2, 3}, {}});
+    for (int i = 0; i < 2; ++i) input.BeginFrame();  // the pose stays as it is
     EXPECT_EQ(input.PoseOf(TrackedNode::LeftHand)->position.z, 3);
     EXPECT_FALSE(input.PoseOf(TrackedNode::Head));
 }
 
-/// For each case, lists what happened at the window during one slow frame, and which events the next frames
-/// get.
-TEST(Input, SlowFramesMoveNoClicksAndLoseNone) {
+// --- Events of the window
+
+TEST(Input, EventsOfASlowFrameAreSpreadOverSeveralFrames) {
+    // When a frame takes long, several events are waiting at its end. Each frame can only report one position
+    // of the mouse, and one press or release. So the events that don't fit in wait for the frames that
+    // follow.
     SDL_InitSubSystem(SDL_INIT_EVENTS);
     Application application;
-    const auto button = [](bool down) {
-        SDL_Event event{.type = down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP};
-        event.button.button = SDL_BUTTON_LEFT;
-        return event;
-    };
+    SDL_Event press{.type = SDL_MOUSEBUTTONDOWN}, release{.type = SDL_MOUSEBUTTONUP};
+    press.button.button = release.button.button = SDL_BUTTON_LEFT;
+    SDL_Event focusLost{.type = SDL_WINDOWEVENT};
+    focusLost.window.event = SDL_WINDOWEVENT_FOCUS_LOST;
     const auto move = [](int x) {
         SDL_Event event{.type = SDL_MOUSEMOTION};
         event.motion.x = x;
         return event;
     };
+    const auto key = [](SDL_Keycode code) {
+        SDL_Event event{.type = SDL_KEYDOWN};
+        event.key.keysym.sym = code;
+        return event;
+    };
+    // `x`: as a share of the screen's width
     const auto finger = [](SDL_EventType type, float x) {
         SDL_Event event{.type = type};
         event.tfinger.fingerId = 7;
         event.tfinger.x = x;
         return event;
     };
-    SDL_Event away{.type = SDL_WINDOWEVENT};
-    away.window.event = SDL_WINDOWEVENT_FOCUS_LOST;
-    const auto key = [](SDL_Keycode code = SDLK_a) {
-        SDL_Event event{.type = SDL_KEYDOWN};
-        event.key.keysym.sym = code;
-        return event;
-    };
+
     const struct {
         const char* what;
+        /// Position of the mouse before the events: where the case above has left it; at first -1.
+        float x;
         std::vector<SDL_Event> events;
+        /// For each frame: the position of the mouse; "key" if the key A went down; "down" and "up" for the
+        /// left button; and what a finger did.
         std::vector<std::string> frames;
     } cases[] = {
-        {"a click, and on", {move(1), button(true), button(false), move(5)}, {"1 down", "1 up", "5"}},
-        {"a slider is let go", {button(true), move(3), button(false), move(9)}, {"5 down", "3 up", "9"}},
-        {"a quick drag", {move(1), button(true), move(2), move(8), button(false)}, {"1 down", "8 up"}},
-        {"two clicks",
-         {button(true), button(false), button(true), button(false)},
+        {"the mouse moves on after a click", -1, {move(1), press, release, move(5)}, {"1 down", "1 up", "5"}},
+        {"the mouse moves on after a drag", 5, {press, move(3), release, move(9)}, {"5 down", "3 up", "9"}},
+        {"a quick drag", 9, {move(1), press, move(2), move(8), release}, {"1 down", "8 up"}},
+        {"two clicks", 8, {press, release, press, release}, {"8 down", "8 up", "8 down", "8 up"}},
+        {"the second press follows a drag",
+         8,
+         {press, move(8), release, press, release},
          {"8 down", "8 up", "8 down", "8 up"}},
-        {"let go and pressed again",
-         {button(true), move(8), button(false), button(true), button(false)},
-         {"8 down", "8 up", "8 down", "8 up"}},
-        {"let go where another window hears it", {button(true), away}, {"8 down", "8 up"}},
-        {"a key keeps its turn", {button(true), move(2), key(), button(false)}, {"8 down", "2 key up"}},
-        {"a click after typing",
-         {key(SDLK_b), move(2), button(true), button(false)},
-         {"2", "2 down", "2 up"}},
-        {"a finger that taps",
+        {"losing the focus releases the button", 8, {press, focusLost}, {"8 down", "8 up"}},
+        {"a key during a drag", 8, {press, move(2), key(SDLK_a), release}, {"8 down", "2 key up"}},
+        // The click may select another text field, which must not get what was typed before.
+        {"a click after typing", 2, {key(SDLK_b), move(2), press, release}, {"2", "2 down", "2 up"}},
+        {"a finger taps",
+         2,
          {finger(SDL_FINGERDOWN, 0.5f), finger(SDL_FINGERUP, 0.5f)},
          {"2 began at 0.5", "2 ended at 0.5"}},
-        {"a finger that wipes",
+        {"a finger swipes",
+         2,
          {finger(SDL_FINGERDOWN, 0.25f), finger(SDL_FINGERMOTION, 0.5f), finger(SDL_FINGERUP, 0.75f)},
          {"2 began at 0.25", "2 ended at 0.75"}},
     };
+    // In the order of ui::TouchPhase
     constexpr const char* Phases[] = {"began", "moved", "stays", "ended", "cancelled"};
     Input input;
     const Vector2 screen = render::ScreenSize();
-    for (const auto& [what, events, frames] : cases) {
-        for (SDL_Event event : events) SDL_PushEvent(&event);
-        std::vector<std::string> heard;
-        for (size_t i = 0; i < frames.size(); ++i) {
+    for (const auto& each : cases) {
+        EXPECT_EQ(input.MousePosition().x, each.x) << each.what;
+        for (SDL_Event event : each.events) SDL_PushEvent(&event);
+
+        std::vector<std::string> reported;
+        for (size_t i = 0; i < each.frames.size(); ++i) {
             ReadQueuedEvents(application, input);
             input.BeginFrame();
-            std::string& frame = heard.emplace_back(ToText(input.MousePosition().x));
+            std::string& frame = reported.emplace_back(ToText(input.MousePosition().x));
             if (input.KeyWentDown(KeyCode('a'))) frame += " key";
             if (input.ButtonWentDown(0)) frame += " down";
             if (input.ButtonWentUp(0)) frame += " up";
             for (const ui::TouchPoint& touch : input.Touches())
-                frame += Format(" {0} at {1}", Phases[static_cast<int>(touch.phase)],
-                                touch.position.x / screen.x);
+                frame +=
+                    Format(" {0} at {1}", Phases[static_cast<int>(touch.phase)], touch.position.x / screen.x);
         }
-        EXPECT_THAT(heard, testing::ElementsAreArray(frames)) << what;
-        EXPECT_FALSE(SDL_PollEvent(nullptr)) << what;
+        EXPECT_THAT(reported, testing::ElementsAreArray(each.frames)) << each.what;
+        // No event is left.
+        EXPECT_FALSE(SDL_PollEvent(nullptr)) << each.what;
     }
 }
 
-/// Sends the same events as a Cyrillic keyboard.
-TEST(Input, WithoutLatinLettersKeysCountByTheirPlace) {
+TEST(Input, KeyOfACyrillicLayoutCountsAsTheLatinKeyInItsPlace) {
     SDL_InitSubSystem(SDL_INIT_EVENTS);
+    // Without a window, SDL knows no layout, so no key has a Latin letter.
     if (SDL_GetScancodeFromKey(SDLK_v)) GTEST_SKIP() << "A window has brought its keyboard";
     Application application;
     Input input;
+
+    // The key that types "м" is where other keyboards have the V. It's pressed with Ctrl, then alone. SDL
+    // reports its text both times.
     SDL_Event key{.type = SDL_KEYDOWN}, text{.type = SDL_TEXTINPUT};
     key.key.keysym = {.scancode = SDL_SCANCODE_V, .sym = U'м'};
     std::strcpy(text.text.text, "м");
@@ -164,51 +198,78 @@ TEST(Input, WithoutLatinLettersKeysCountByTheirPlace) {
     }
     ReadQueuedEvents(application, input);
     input.BeginFrame();
-    std::string heard;
-    for (const ui::KeyEvent& event : static_cast<ui::InputSource&>(input).Keys())
-        heard += event.character ? "м" : event.modifiers ? "paste " : "V ";
-    EXPECT_EQ(heard, "paste V м");
+
+    // Ctrl+V types no text. The key alone counts as V, and also types its own letter.
+    const std::vector<ui::KeyEvent>& keys = static_cast<ui::InputSource&>(input).Keys();
+    ASSERT_EQ(keys.size(), 3u);
+    EXPECT_EQ(keys[0].code, KeyCode::V);
+    EXPECT_EQ(keys[0].modifiers, ui::ControlKey);
+    EXPECT_EQ(keys[0].character, 0u);
+    EXPECT_EQ(keys[1].code, KeyCode::V);
+    EXPECT_EQ(keys[1].modifiers, ui::NoModifier);
+    EXPECT_EQ(keys[1].character, 0u);
+    EXPECT_EQ(keys[2].character, U'м');
     EXPECT_TRUE(input.KeyHeld(KeyCode::V));
 }
 
-/// An input method takes letters before the client gets them, even those for walking. So it may be active
-/// only while a text is edited.
-TEST(Input, AnInputMethodWorksWhileATextIsEdited) {
-    SDL_SetHint(SDL_HINT_VIDEODRIVER, "dummy");
-    ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_VIDEO), 0) << SDL_GetError();
+/// Before each test, SDL has a keyboard with a Latin layout, but no window.
+class TextInputTest : public testing::Test {
+protected:
+    void SetUp() override {
+        SDL_SetHint(SDL_HINT_VIDEODRIVER, "dummy");
+        ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_VIDEO), 0) << SDL_GetError();
+        SDL_FlushEvents(SDL_FIRSTEVENT, SDL_LASTEVENT);
+    }
+    void TearDown() override {
+        SDL_FlushEvents(SDL_FIRSTEVENT, SDL_LASTEVENT);
+        SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    }
+
     Application application;
+};
+
+TEST_F(TextInputTest, TextInputIsOnFromTheClickUntilNoTextFieldIsSelected) {
     ui::EventSystem* events = SceneObject::Create("Events")->AddComponent<ui::EventSystem>();
     SceneObject* field = SceneObject::Create("Field");
     field->AddComponent<ui::InputField>();
     UpdateInputMethod();
     EXPECT_FALSE(SDL_IsTextInputActive());
+
+    // A click turns text input on at once, even before a field is selected: in a slow frame, the user may
+    // have begun to type by then.
     SDL_Event press{.type = SDL_MOUSEBUTTONDOWN};
     press.button.button = SDL_BUTTON_LEFT;
     SDL_PushEvent(&press);
-    EXPECT_TRUE(SDL_IsTextInputActive())
-        << "in a slow frame the first letters are there before the field knows";
+    EXPECT_TRUE(SDL_IsTextInputActive());
+
     events->SetSelected(field);
     UpdateInputMethod();
     EXPECT_TRUE(SDL_IsTextInputActive());
+
     events->SetSelected(nullptr);
     UpdateInputMethod();
     EXPECT_FALSE(SDL_IsTextInputActive());
-    SDL_FlushEvents(SDL_FIRSTEVENT, SDL_LASTEVENT);
-
-    Input input;
-    SDL_Event key{.type = SDL_KEYDOWN}, text{.type = SDL_TEXTINPUT};
-    key.key.keysym = {.scancode = SDL_SCANCODE_V, .sym = SDLK_v, .mod = KMOD_CTRL};
-    std::strcpy(text.text.text, "vi");
-    SDL_PushEvent(&key);
-    SDL_PushEvent(&text);
-    ReadQueuedEvents(application, input);
-    input.BeginFrame();
-    EXPECT_EQ(static_cast<ui::InputSource&>(input).Keys().size(), 3u) << "a shortcut ends what was composed";
-    SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
-/// A user of the headset profile who has only a mouse and a keyboard. The machine draws eight frames per
-/// second.
+TEST_F(TextInputTest, TextAfterAShortcutIsKept) {
+    // A shortcut ends what is being composed with an input method, which then reports the composed text.
+    SDL_Event shortcut{.type = SDL_KEYDOWN}, text{.type = SDL_TEXTINPUT};
+    shortcut.key.keysym = {.scancode = SDL_SCANCODE_V, .sym = SDLK_v, .mod = KMOD_CTRL};
+    std::strcpy(text.text.text, "vi");
+    SDL_PushEvent(&shortcut);
+    SDL_PushEvent(&text);
+
+    Input input;
+    ReadQueuedEvents(application, input);
+    input.BeginFrame();
+    // The shortcut and two letters
+    EXPECT_EQ(static_cast<ui::InputSource&>(input).Keys().size(), 3u);
+}
+
+// --- The headset that is simulated with mouse and keyboard
+
+/// Before each test, the user has the headset profile, but only a mouse and a keyboard. The mouse is in the
+/// middle of the screen, and the main camera is in a rig.
 class ScriptedHeadsetTest : public testing::Test {
 protected:
     ScriptedHeadsetTest() {
@@ -224,64 +285,80 @@ protected:
         SceneObject* head = SceneObject::Create("Head", rig);
         head->SetTag("MainCamera");
         head->AddComponent<Camera>();
-        MoveTo(0.5f);
+        MoveMouseTo(0.5f);
     }
     ~ScriptedHeadsetTest() override {
         app.reset();
         Settings::Get() = {};
     }
 
-    void MoveTo(float x) {
+    /// Runs a frame of an eighth of a second.
+    void RunFrame() { app->RunFrame(0.125); }
+    /// Moves the mouse to this share of the screen's width, and runs a frame.
+    void MoveMouseTo(float x) {
         input.MoveMouse(render::ScreenSize() * Vector2{x, 0.5f});
-        Frame();
+        RunFrame();
     }
-    void Frame() { app->RunFrame(0.125); }
+    /// Moves the rig away, turns it to this angle, and runs a frame.
+    void TurnRigTo(float angle) {
+        rig->Transform().SetPositionAndRotation({angle, 0, 5}, Quaternion::Euler({0, angle, 0}));
+        RunFrame();
+    }
     /// Returns the direction in which the right hand points, relative to the rig.
-    Vector3 Pointed() const { return input.PoseOf(TrackedNode::RightHand)->rotation * Vector3::Forward(); }
+    Vector3 HandDirection() const {
+        return input.PoseOf(TrackedNode::RightHand)->rotation * Vector3::Forward();
+    }
 
     Input& input = Input::Get();
     std::optional<Application> app;
     SceneObject* rig = nullptr;
 };
 
-TEST_F(ScriptedHeadsetTest, TheHandFollowsTheMouseAlsoAfterATurn) {
-    const Vector3 ahead = Pointed();
-    const auto turn = [&](float angle) {
-        rig->Transform().SetPositionAndRotation({angle, 0, 5}, Quaternion::Euler({0, angle, 0}));
-        Frame();
-    };
-    turn(90);
-    EXPECT_LT(Distance(Pointed(), ahead), 1e-3f);
-    // If a script aims the hand at a point, the hand keeps pointing there when the rig turns.
-    SimulatedHeadset::Current()->Aim(TrackedNode::RightHand, {0, 0, 1000});
-    turn(180);
-    EXPECT_LT(Pointed().z, -0.9f);
-    MoveTo(0.51f);
-    EXPECT_GT(Pointed().z, 0.9f);
+TEST_F(ScriptedHeadsetTest, HandPointsAtTheMouseAlsoAfterTheRigHasTurned) {
+    const Vector3 ahead = HandDirection();
+    TurnRigTo(90);
+    EXPECT_LT(Distance(HandDirection(), ahead), 1e-3f);
 }
 
-TEST_F(ScriptedHeadsetTest, TheHeadTurnsAlsoInTheFrameOfTheRelease) {
-    input.PressButton(1);
-    Frame();
+TEST_F(ScriptedHeadsetTest, HandAimedByAScriptKeepsItsTargetUntilTheMouseMoves) {
+    TurnRigTo(90);
+    // The target is far ahead in the world. After half a turn, it's behind the rig.
+    SimulatedHeadset::Current()->Aim(TrackedNode::RightHand, {0, 0, 1000});
+    TurnRigTo(180);
+    EXPECT_LT(HandDirection().z, -0.9f);
+
+    // The mouse is ahead of the camera.
+    MoveMouseTo(0.51f);
+    EXPECT_GT(HandDirection().z, 0.9f);
+}
+
+TEST_F(ScriptedHeadsetTest, HeadStillTurnsInTheFrameInWhichTheButtonIsReleased) {
+    constexpr int RightButton = 1;
+    input.PressButton(RightButton);
+    RunFrame();
+
+    // The head turns by 0.2 degrees per pixel.
     input.MoveMouse(input.MousePosition() + Vector2{100, 0});
-    input.ReleaseButton(1);
-    Frame();
+    input.ReleaseButton(RightButton);
+    RunFrame();
     EXPECT_NEAR(input.PoseOf(TrackedNode::Head)->rotation.EulerAngles().y, 20, 0.01f);
 }
 
-TEST_F(ScriptedHeadsetTest, AShortTapOnAKeyIsAPressAtTheTouchpadsEdge) {
+TEST_F(ScriptedHeadsetTest, ShortTapOnAKeyPressesTheEdgeOfTheTouchpad) {
+    // The keys A and D press the left and the right edge. A is released before the next frame, then D is
+    // pressed and held.
     input.SetKey(KeyCode('a'), true);
     input.SetKey(KeyCode('a'), false);
-    Frame();
-    // The next key is pressed at once, and held.
+    RunFrame();
     input.SetKey(KeyCode('d'), true);
-    std::string pressed;
+
+    std::vector<float> positions;  // in the frames in which the touchpad is pressed
     for (int i = 0; i < 6; ++i) {
-        Frame();
-        if (input.NamedButtonHeld("TouchpadPressedRight"))
-            pressed += ToText(input.Axis("TouchpadXRight")) + " ";
+        RunFrame();
+        if (input.NamedButtonHeld("TouchpadPressedRight")) positions.push_back(input.Axis("TouchpadXRight"));
     }
-    EXPECT_EQ(pressed, "-1 0 1 1 1 ");
+    // The press for A goes on until it has reached the left edge. In its last frame, the finger is lifted.
+    EXPECT_THAT(positions, testing::ElementsAre(-1, 0, 1, 1, 1));
 }
 
 }  // namespace engine::test

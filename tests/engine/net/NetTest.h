@@ -10,7 +10,7 @@
 
 using namespace std::chrono_literals;
 
-/// Each test has its own server, whose certificates the client trusts.
+/// Each test has its own server, whose certificates the client trusts. It answers GET /name with "Ostrel".
 class NetTest : public testing::Test {
 protected:
     NetTest() {

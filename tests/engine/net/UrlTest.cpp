@@ -4,17 +4,20 @@
 
 using engine::Url;
 
-TEST(Url, ReadsAndWritesAddresses) {
+TEST(Url, ParseFindsThePartsOfAnAddress) {
     const struct {
         const char *text, *host;
         int port;
-        const char *target, *again;
+        const char *target, *normalForm;  // Target() and Text()
     } cases[] = {
+        // The usual port of the scheme is left out, and so is the part after "#", which isn't sent.
         {"https://Host.example:443/a%2Fb?x=1&y#part", "host.example", 443, "/a%2Fb?x=1&y",
          "https://host.example/a%2Fb?x=1&y"},
         {"http://h:8080", "h", 8080, "/", "http://h:8080/"},
+        // Characters that an address can't contain are escaped.
         {"wss://h/天?q=a b", "h", 443, "/%E5%A4%A9?q=a%20b", "wss://h/%E5%A4%A9?q=a%20b"},
         {"ws://[::1]:80/x", "::1", 80, "/x", "ws://[::1]/x"},
+        // The user and the password are left out.
         {"http://user:secret@h/", "h", 80, "/", "http://h/"},
     };
     for (const auto& expected : cases) {
@@ -23,14 +26,17 @@ TEST(Url, ReadsAndWritesAddresses) {
         EXPECT_EQ(url->host, expected.host) << expected.text;
         EXPECT_EQ(url->port, expected.port) << expected.text;
         EXPECT_EQ(url->Target(), expected.target) << expected.text;
-        EXPECT_EQ(url->Text(), expected.again) << expected.text;
+        EXPECT_EQ(url->Text(), expected.normalForm) << expected.text;
     }
+}
+
+TEST(Url, ParseRefusesIncompleteAddressesAndInvalidPorts) {
     for (const char* text : {"", "/a/path", "host/path", "http://", "http://h:99999/"}) {
         EXPECT_FALSE(Url::Parse(text)) << text;
     }
 }
 
-TEST(Url, LogsShowThePlaceOnly) {
+TEST(Url, WithoutSecretsRemovesUserAndQuery) {
     const struct {
         const char *url, *shown;
     } cases[]{{"https://h/a.mp4?key=1#part", "https://h/a.mp4"},

@@ -9,6 +9,7 @@
 #include <boost/beast/ssl.hpp>
 #include <boost/beast/websocket.hpp>
 #include <future>
+#include <optional>
 
 #include "engine/base/Describe.h"
 #include "engine/scene/Application.h"
@@ -25,12 +26,14 @@ using outside::Reply;
 using outside::Request;
 using outside::Socket;
 
+/// The server sends back all messages to /echo.
 class WebSocketTest : public NetTest {
 protected:
     WebSocketTest() { Echo("/echo"); }
 
-    /// Makes the server send back all messages to this path. The result says how the first connection to the
-    /// path has ended.
+    /// Makes the server send back all messages to this path. Allows one connection to it. The result becomes
+    /// ready when that connection ends, and says how: for example "1000 reason" for a close message with this
+    /// status and reason, or "1006 " if there was none.
     std::future<std::string> Echo(const std::string& path) {
         auto ended = std::make_shared<std::promise<std::string>>();
         server.OnSocket(path, [ended](const Request&, Socket socket) {
@@ -52,9 +55,10 @@ protected:
 
 namespace {
 
-/// Reads until the connection ends. Returns an entry for each piece, with a "." after the last piece of a
-/// message.
-std::vector<std::string> ReadAll(WebSocket& socket, size_t most) {
+/// Receives pieces of at most `most` bytes until the connection ends. Returns an entry for each piece, such
+/// as "Text ab", with a "." after the last piece of a message. The last entry is the socket's state. Before
+/// it comes "failed" if receiving has thrown an error.
+std::vector<std::string> ReceiveUntilTheEnd(WebSocket& socket, size_t most) {
     std::vector<std::string> pieces;
     try {
         while (socket.State() == SocketState::Open) {
@@ -71,9 +75,24 @@ std::vector<std::string> ReadAll(WebSocket& socket, size_t most) {
 
 using Pieces = std::vector<std::string>;
 
+/// Receives a whole message in pieces of at most 1024 bytes. The first piece tells its kind.
+std::pair<SocketPartKind, std::string> ReceiveMessage(WebSocket& socket) {
+    std::optional<SocketPartKind> kind;
+    std::string bytes;
+    for (bool isComplete = false; !isComplete;) {
+        const auto part = socket.Receive(1024);
+        part->Wait();
+        EXPECT_LE(part->bytes.size(), 1024u);
+        if (!kind) kind = part->kind;
+        bytes += part->bytes;
+        isComplete = part->last;
+    }
+    return {*kind, bytes};
+}
+
 }  // namespace
 
-TEST_F(WebSocketTest, CarriesMessagesBothWays) {
+TEST_F(WebSocketTest, SendsAndReceivesMessagesOfEachKindAndSize) {
     Echo("/secure-echo");
     for (const std::string& url : {SocketUrl("/echo?a=b"), SecureSocketUrl("/secure-echo")}) {
         WebSocket socket;
@@ -81,64 +100,71 @@ TEST_F(WebSocketTest, CarriesMessagesBothWays) {
         socket.Open(url, {{"X-Key", "value"}})->Wait();
         EXPECT_EQ(server.Requests().back().Header("X-Key"), "value");
 
-        const std::string large(100'000, 'x');
+        // The server sends back each of these.
+        const std::string large(100'000, 'x'), bytes("\0\xFF", 2);
         socket.SendText("");
         socket.SendText(large);
-        socket.SendBinary(std::string("\0\xFF", 2))->Wait();
+        socket.SendBinary(bytes)->Wait();
         socket.SendText("end");
-        std::string got;
-        while (!got.ends_with("Text end.")) {
-            const auto part = socket.Receive(1024);
-            part->Wait();
-            EXPECT_LE(part->bytes.size(), 1024u);
-            if (got.empty() || got.back() == '.') got += EnumName(part->kind) + " ";
-            got += part->bytes + (part->last ? "." : "");
-        }
-        EXPECT_EQ(got, "Text .Text " + large + ".Binary " + std::string("\0\xFF", 2) + ".Text end.");
+
+        using Message = std::pair<SocketPartKind, std::string>;
+        EXPECT_EQ(ReceiveMessage(socket), Message(SocketPartKind::Text, ""));
+        EXPECT_EQ(ReceiveMessage(socket), Message(SocketPartKind::Text, large));
+        EXPECT_EQ(ReceiveMessage(socket), Message(SocketPartKind::Binary, bytes));
+        EXPECT_EQ(ReceiveMessage(socket), Message(SocketPartKind::Text, "end"));
     }
 }
 
-TEST_F(WebSocketTest, HandsOutAllThatCameBeforeTheEnd) {
+TEST_F(WebSocketTest, MessagesFromBeforeTheCloseCanStillBeReceived) {
     server.OnSocket("/closes", [](const Request&, Socket socket) {
         socket.SendText("abc");
-        socket.SendText("d", false);
+        socket.SendText("d", false);  // the first part of a message, which "e" completes
         socket.SendText("e");
         socket.Close();
     });
     WebSocket socket;
     socket.Open(SocketUrl("/closes"))->Wait();
     while (server.OpenConnectionCount() > 0) std::this_thread::yield();
-    EXPECT_EQ(ReadAll(socket, 2), (Pieces{"Text ab", "Text c.", "Text d", "Text e.", "Close .", "Closed"}));
+
+    EXPECT_EQ(ReceiveUntilTheEnd(socket, 2),
+              (Pieces{"Text ab", "Text c.", "Text d", "Text e.", "Close .", "Closed"}));
     EXPECT_THROW(socket.SendText("too late")->Wait(), NetworkError);
 }
 
-TEST_F(WebSocketTest, TellsABrokenConnectionFromAClosedOne) {
+TEST_F(WebSocketTest, ReceiveFailsIfTheConnectionBreaksWithoutAClose) {
     server.OnSocket("/breaks", [](const Request&, Socket socket) {
         socket.OnMessage([socket](const std::string&, bool) mutable { socket.Abort(); });
     });
     WebSocket socket;
     socket.Open(SocketUrl("/breaks"))->Wait();
+
     socket.SendText("break")->Wait();
-    EXPECT_EQ(ReadAll(socket, 2), (Pieces{"failed", "Aborted"}));
+
+    EXPECT_EQ(ReceiveUntilTheEnd(socket, 2), (Pieces{"failed", "Aborted"}));
 }
 
-TEST_F(WebSocketTest, ClosesWithAReasonAfterTheLastMessage) {
-    auto ended = Echo("/echo");
+TEST_F(WebSocketTest, CloseSendsItsReasonAndEndsTheSocket) {
+    std::future<std::string> ended = Echo("/echo");
     WebSocket socket;
     socket.Open(SocketUrl("/echo"))->Wait();
     socket.SendText("last words");
+
     socket.Close(1000, "正规闭包")->Wait();
+
     EXPECT_EQ(ended.get(), "1000 正规闭包");
     EXPECT_EQ(socket.State(), SocketState::Closed);
+    // A closed socket can neither send nor close again.
     EXPECT_THROW(socket.SendText("too late")->Wait(), NetworkError);
     EXPECT_THROW(socket.Close()->Wait(), NetworkError);
 }
 
 /// Many servers and proxies cut the connection after the WebSocket's close messages, without the close
 /// message of TLS. That must still count as a proper close.
-TEST_F(WebSocketTest, ACloseIsOneWithoutTheFarewellOfTls) {
+TEST_F(WebSocketTest, CloseIsCompleteWithoutTheCloseMessageOfTls) {
     namespace net = boost::asio;
     using net::ip::tcp;
+
+    // A server that closes the WebSocket as soon as it's open, and then cuts the connection
     net::io_context context;
     tcp::acceptor acceptor(context, {net::ip::address_v4::loopback(), 0});
     const std::string certificate = outside::IssueCertificate(server.Options().authority, {"127.0.0.1"});
@@ -149,60 +175,77 @@ TEST_F(WebSocketTest, ACloseIsOneWithoutTheFarewellOfTls) {
         net::ssl::stream<tcp::socket> line(acceptor.accept(), tls);
         line.handshake(net::ssl::stream_base::server);
         boost::beast::websocket::stream<net::ssl::stream<tcp::socket>&>(line).accept();
+        // A close message with the status 1000. The client's reply is 4 bytes longer, because it's masked.
         char reply[8];
         net::write(line, net::buffer("\x88\x02\x03\xE8", 4));
         net::read(line, net::buffer(reply));
         line.next_layer().close();
     });
+
     WebSocket socket;
     socket.Open("wss://127.0.0.1:" + std::to_string(acceptor.local_endpoint().port()))->Wait();
-    EXPECT_EQ(ReadAll(socket, 2), (Pieces{"Close .", "Closed"}));
+    EXPECT_EQ(ReceiveUntilTheEnd(socket, 2), (Pieces{"Close .", "Closed"}));
     served.get();
 }
 
-TEST_F(WebSocketTest, GivesUpOnAServerThatDoesNotAnswerAClose) {
-    std::promise<void> over;
+TEST_F(WebSocketTest, CloseFailsIfTheServerDoesNotAnswerItInTime) {
+    // The server's thread is blocked from the first message until the end of this test.
+    std::promise<void> testIsOver;
     server.OnSocket("/stuck", [&](const Request&, Socket socket) {
-        socket.OnMessage([&](const std::string&, bool) { over.get_future().wait(); });
+        socket.OnMessage([&](const std::string&, bool) { testIsOver.get_future().wait(); });
     });
-    WebSocket socket(100ms);
+    WebSocket socket(100ms);  // the timeout
     socket.Open(SocketUrl("/stuck"))->Wait();
     socket.SendText("get stuck")->Wait();
+
     EXPECT_THROW(socket.Close()->Wait(), NetworkError);
     EXPECT_EQ(socket.State(), SocketState::Aborted);
-    over.set_value();
+    testIsOver.set_value();
 }
 
-TEST_F(WebSocketTest, CancelsAWaitAndAbortsAConnection) {
-    auto ended = Echo("/echo");
+TEST_F(WebSocketTest, WaitCanBeRepeatedAfterItWasCancelled) {
     WebSocket socket;
     socket.Open(SocketUrl("/echo"))->Wait();
 
+    // Another thread waits for a message. None comes before the wait is cancelled.
     std::stop_source cancel;
     const auto part = socket.Receive(10);
-    auto cancelled =
+    auto cancelledWait =
         std::async(std::launch::async, [&] { EXPECT_THROW(part->Wait(cancel.get_token()), NetworkError); });
     cancel.request_stop();
-    cancelled.get();
+    cancelledWait.get();
+
     socket.SendText("still here");
     part->Wait();
     EXPECT_EQ(part->bytes, "still here");
-
-    auto reader = std::async(std::launch::async, [&] { return ReadAll(socket, 10); });
-    socket.Abort();
-    EXPECT_EQ(reader.get().back(), "Aborted");
-    EXPECT_EQ(ended.get(), "1006 ");
 }
 
-TEST_F(WebSocketTest, SaysWhyItCouldNotOpen) {
+TEST_F(WebSocketTest, AbortEndsTheReceiveOfAnotherThreadWithoutAClose) {
+    std::future<std::string> ended = Echo("/echo");
+    WebSocket socket;
+    socket.Open(SocketUrl("/echo"))->Wait();
+    auto received = std::async(std::launch::async, [&] { return ReceiveUntilTheEnd(socket, 10); });
+
+    socket.Abort();
+
+    EXPECT_EQ(received.get().back(), "Aborted");
+    EXPECT_EQ(ended.get(), "1006 ");  // no close message has arrived
+}
+
+TEST_F(WebSocketTest, ErrorOfAFailedOpeningDoesNotContainTheAddress) {
     server.AddFault("/secret/silent", {.silent = true});
-    outside::LocalServer stranger;
+    outside::LocalServer stranger;  // its certificate comes from an unknown authority
     stranger.Start();
-    for (const std::string& url :
-         {SocketUrl("/secret/unknown"), SocketUrl("/secret/silent"), server.Url("/secret"),
-          std::string("secret"), std::string("ws://127.0.0.1:1/secret"),
-          "wss" + stranger.SecureUrl("/secret").substr(5)}) {
-        WebSocket socket(100ms);
+    const std::string urls[] = {
+        SocketUrl("/secret/unknown"),                    // no such path
+        SocketUrl("/secret/silent"),                     // no answer
+        server.Url("/secret"),                           // "http" instead of "ws"
+        "secret",                                        // no address
+        "ws://127.0.0.1:1/secret",                       // no server
+        "wss" + stranger.SecureUrl("/secret").substr(5)  // an untrusted server
+    };
+    for (const std::string& url : urls) {
+        WebSocket socket(100ms);  // the timeout
         const auto opened = socket.Open(url);
         EXPECT_THROW(opened->Wait(), NetworkError) << url;
         EXPECT_THAT(opened->Error(), testing::Not(testing::AnyOf("", testing::HasSubstr("secret")))) << url;
@@ -210,28 +253,30 @@ TEST_F(WebSocketTest, SaysWhyItCouldNotOpen) {
     }
 }
 
-TEST_F(WebSocketTest, LosesNothingWhenItsReaderIsSlow) {
-    constexpr int count = 500;
+TEST_F(WebSocketTest, SlowReaderGetsAllMessages) {
+    constexpr int Messages = 500;
     server.OnSocket("/flood", [&](const Request&, Socket socket) {
-        for (int i = 0; i < count; ++i) socket.SendBinary(std::string(10'000, 'x'));
+        for (int i = 0; i < Messages; ++i) socket.SendBinary(std::string(10'000, 'x'));
         socket.Close();
     });
     WebSocket socket;
     socket.Open(SocketUrl("/flood"))->Wait();
     std::this_thread::sleep_for(30ms);  // more arrives than the socket can buffer
+
     size_t bytes = 0;
     while (socket.State() == SocketState::Open) {
         const auto part = socket.Receive(8192);
         part->Wait();
         bytes += part->bytes.size();
     }
-    EXPECT_EQ(bytes, count * 10'000u);
+    EXPECT_EQ(bytes, Messages * 10'000u);
 }
 
 namespace {
 
 class Listener : public engine::Component {
 public:
+    /// Sends a message to `url`, and receives the answer byte by byte. Then aborts the connection.
     engine::Task<> Listen(std::string url) {
         const auto opened = socket.Open(url);
         co_await opened;
@@ -250,10 +295,12 @@ public:
 
 }  // namespace
 
-TEST_F(WebSocketTest, ServesTasksOnTheMainThread) {
+TEST_F(WebSocketTest, TaskCanAwaitEachStepOfAConnection) {
     engine::Application app;
     const auto listener = engine::SceneObject::Create("Listener")->AddComponent<Listener>();
+
     const engine::TaskHandle task = listener->StartTask(listener->Listen(SocketUrl("/echo")));
+
     ASSERT_TRUE(app.RunUntil([&] { return !task.Running(); }, 1'000'000));
     EXPECT_EQ(listener->heard, "a long message");
 }

@@ -9,7 +9,8 @@ namespace engine::test {
 
 using namespace ui;
 
-/// A canvas in the world: its left half a red texture, its right half plain blue.
+/// A canvas in the world, 3 units in front of the camera. Its left half shows a red texture, its right half
+/// is plain blue.
 class CanvasPicture : public Stage {
 protected:
     CanvasPicture() {
@@ -25,6 +26,7 @@ protected:
         left->SetPicture(texture);
         Half<Image>(100)->SetColour(Blue);
     }
+    /// Adds a widget that is half as wide as the canvas. `x`: its centre.
     template <typename T>
     T* Half(float x) {
         SceneObject* box = SceneObject::Create("Half", &canvas->Owner(), true);
@@ -32,7 +34,8 @@ protected:
         RectangleTransform::Of(*box)->SetAnchoredPosition({x, 0});
         return box->AddComponent<T>();
     }
-    std::string Halves() {
+    /// Runs a frame, and returns the colours of the left and the right half, for example "rb".
+    std::string RunFrameAndSeeHalves() {
         app.RunFrame();
         return {Seen(-0.2f), Seen(0.2f)};
     }
@@ -42,47 +45,57 @@ protected:
     RawImage* left;
 };
 
-TEST_F(CanvasPicture, NothingHidesOneInFront) {
+TEST_F(CanvasPicture, CanvasInFrontIsDrawnOverNearerObjects) {
     Put(Quad(), Plain(Green));
-    EXPECT_EQ(Halves(), "gg");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "gg");
+
     canvas->Sheets().inFront = true;
-    EXPECT_EQ(Halves(), "rb");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "rb");
 }
 
-TEST_F(CanvasPicture, TheFirstOneOfANewSizeIsLaidOutForIt) {
+TEST_F(CanvasPicture, FirstPictureAfterAResizeHasTheNewLayout) {
+    // On the screen, the canvas always has the size of the window.
     canvas->SetMode(CanvasMode::ScreenOverlay);
-    EXPECT_EQ(Halves(), "rb");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "rb");
+
+    // Twice as wide as before
     Settings::Get().width = 128;
-    EXPECT_EQ(Halves(), "rb");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "rb");
 }
 
-/// A dash that is less than a pixel high must be visible at every position between two rows of pixels.
-TEST_F(CanvasPicture, KeepsThinStrokes) {
+TEST_F(CanvasPicture, DashThinnerThanAPixelIsVisibleAtEveryHeight) {
     left->SetColour(Colour::Black());
     Label* dash = Half<Label>(0);
     dash->SetText("—");
     dash->SetFontSize(60);
     dash->SetAlignment(TextAlignment::MiddleCentre);
     dash->SetColour(Red);
+
+    // Move the canvas up by a tenth of a pixel at a time. At its distance, 64 pixels are 6 units high.
     const float pixel = 6.0f / 64;
     for (float offset = 0; offset < 1; offset += 0.1f) {
         canvas->Transform().SetPosition({0, offset * pixel, 3});
         app.RunFrame();
         const auto picture = render::TakeScreenshot();
+
+        // Add up the red in the column through the middle of the dash.
         float ink = 0;
         for (int y = 0; y < 64; ++y) ink += picture->GetPixel(32, y).r;
-        EXPECT_GT(ink, 0.3f) << offset;
+        EXPECT_GT(ink, 0.3f) << "moved by " << offset << " pixels";
     }
 }
 
-TEST_F(CanvasPicture, IsHiddenByThingsElseAndShowsNoTextureThatHasGone) {
-    EXPECT_EQ(Halves(), "rb");
+TEST_F(CanvasPicture, DestroyedTextureIsDrawnBlack) {
+    EXPECT_EQ(RunFrameAndSeeHalves(), "rb");
+
     texture.Destroy();
-    EXPECT_EQ(Halves(), "kb");
-    left->SetColour(Green);
-    EXPECT_EQ(Halves(), "kb");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "kb");
+    left->SetColour(Green);  // is multiplied with the black
+    EXPECT_EQ(RunFrameAndSeeHalves(), "kb");
+
+    // A nearer object still hides both halves.
     Put(Quad(), Plain(Green));
-    EXPECT_EQ(Halves(), "gg");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "gg");
 }
 
 }  // namespace engine::test

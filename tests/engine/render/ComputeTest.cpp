@@ -7,7 +7,9 @@ using namespace engine;
 
 class Compute : public Stage {};
 
-TEST_F(Compute, KernelsKeepTheirValuesAndAppendWhatTheyFind) {
+TEST_F(Compute, KernelKeepsItsValuesAndAppendsToABuffer) {
+    // The kernel "Find" looks at the first _Count numbers. It multiplies those above the second limit by
+    // three, and appends them to _Found.
     const auto shader = Asset<ComputeShader>::Make(Shader::Parse(R"(
 @shader Test/Find
 @value _Factor float 3
@@ -32,7 +34,8 @@ void main() {
 )",
                                                                  "Find.shader"));
     const int kernel = shader->FindKernel("Find");
-    EXPECT_EQ(kernel, 1);
+    EXPECT_EQ(kernel, 1) << "the second pass";
+
     const auto numbers = Asset<ComputeBuffer>::Make(6u, 4u), found = Asset<ComputeBuffer>::Make(6u, 4u, true),
                counts = Asset<ComputeBuffer>::Make(4u, 4u);
     numbers->SetData(std::vector<uint32_t>{1, 20, 3, 40, 50, 60, 70, 80});
@@ -46,17 +49,22 @@ void main() {
     commands.SetBuffer(shader, "_Found", found);
     commands.Dispatch(shader, kernel, 2);
     commands.Execute();
-    // Run the shader again. It keeps its values and buffers.
+    // Run the kernel again. It keeps its values and buffers.
     shader->Dispatch(kernel, 2);
 
+    // Of 1, 20, 3, 40 and 50, three are above 10. So the two runs have found six numbers. Their count goes to
+    // the given byte of the other buffer: byte 8 is the third number.
     std::vector<uint32_t> result(4), count(4, 9);
     found->CopyCounterTo(*counts, 8);
     counts->GetData(std::span(count));
     EXPECT_EQ(count, (std::vector<uint32_t>{0, 0, 6, 0}));
+
+    // Read only the first three numbers, which may come in any order. The fourth one stays 0.
     found->GetData(std::span(result).first(3));
     std::ranges::sort(result);
     EXPECT_EQ(result, (std::vector<uint32_t>{0, 60, 120, 150}));
 
+    // The count can also be set.
     found->SetCounter(1);
     found->CopyCounterTo(*counts, 0);
     counts->GetData(std::span(count));
@@ -84,18 +92,21 @@ public:
 
 }  // namespace
 
-TEST_F(Compute, PassesDrawChosenThingsOnceMore) {
+TEST_F(Compute, RenderPassDrawsOnlyWhatItsFilterSelects) {
+    // Red at the left, green in layer 4 at the right, and transparent blue in the middle
     MeshRenderer* left = Put(Quad(0.5f), Plain(Red), {-1, 0, 2});
     MeshRenderer* right = Put(Quad(0.5f), Plain(Green), {1, 0, 2});
     right->Owner().SetLayer(4);
     const auto glass = Plain(Blue);
     glass->SetRenderQueue(3000);
     Put(Quad(0.2f), glass, {0, 0, 2});
+
+    // The pass clears the picture to black before it draws.
     auto settings = Asset<PipelineSettings>::Make();
     settings->features.push_back(std::make_unique<FilteredDraw>());
     FilteredDraw::Pass& pass = static_cast<FilteredDraw&>(*settings->features[0]).pass;
     PipelineSettings::SetCurrent(settings);
-    const auto seen = [] { return std::string{Seen(-0.5f), Seen(0), Seen(0.5f)}; };
+    const auto lookAtRow = [] { return std::string{Seen(-0.5f), Seen(0), Seen(0.5f)}; };
 
     struct Case {
         const char* about;
@@ -103,27 +114,31 @@ TEST_F(Compute, PassesDrawChosenThingsOnceMore) {
         const char* seen;
     };
     const std::vector<Case> cases{
-        {"all", {}, "rbg"},
-        {"one layer", {.layers = 1 << 4}, "kkg"},
-        {"solid things", {.highestQueue = 2500}, "rkg"},
-        {"things with such a pass", {.passes = {"Other"}}, "kkk"},
-        {"named things", {.renderers = {left}}, "rkk"},
-        {"in another material",
+        {"everything", {}, "rbg"},
+        {"only layer 4", {.layers = 1 << 4}, "kkg"},
+        {"only opaque objects", {.highestQueue = 2500}, "rkg"},
+        {"only shaders with a pass of this name", {.passes = {"Other"}}, "kkk"},
+        {"only these objects", {.renderers = {left}}, "rkk"},
+        {"two objects, in a white material",
          {.passes = {"Forward"}, .renderers = {left, right}, .material = Plain({1, 1, 1, 1})},
          "wkw"},
     };
     for (const Case& each : cases) {
         pass.filter = each.filter;
-        EXPECT_EQ(seen(), each.seen) << each.about;
-        EXPECT_TRUE(pass.drew);
+        EXPECT_EQ(lookAtRow(), each.seen) << each.about;
+        EXPECT_TRUE(pass.drew) << each.about;
     }
+
+    // There is nothing in layer 7.
     pass.filter = {.layers = 1 << 7};
-    EXPECT_EQ(seen(), "kkk");
+    EXPECT_EQ(lookAtRow(), "kkk");
     EXPECT_FALSE(pass.drew);
 }
 
 namespace {
 
+/// Settings for a render pass. The second member of each VolumeParameter says whether a volume overrides the
+/// value.
 struct Mist {
     VolumeParameter<float> density{0.1f};
     VolumeParameter<Colour> colour{Red};
@@ -132,21 +147,24 @@ struct Mist {
 
 }  // namespace
 
-TEST_F(Compute, VolumesSayTogetherWhatPassesRead) {
+TEST_F(Compute, VolumeWithTheHighestPriorityDecidesEachValueThatItOverrides) {
     ComponentType::Register<Volume<Mist>>();
-    const Mist& mist = Volume<Mist>::CombinedSettings();
-    const auto add = [](float priority, Mist settings) {
+    const Mist& combined = Volume<Mist>::CombinedSettings();
+    const auto addVolume = [](float priority, Mist settings) {
         const auto volume = SceneObject::Create("Volume")->AddComponent<Volume<Mist>>();
         volume->priority = priority;
         volume->settings = settings;
         return volume;
     };
-    const auto high = add(2, {.density = {0.5f, true}, .colour = {Green, false}});
-    add(1, {.density = {0.9f, true}, .colour = {Blue, true}});
+
+    // The first volume overrides only the density, the second one both values.
+    const auto high = addVolume(2, {.density = {0.5f, true}, .colour = {Green, false}});
+    addVolume(1, {.density = {0.9f, true}, .colour = {Blue, true}});
     Seen();
-    EXPECT_EQ(mist.density.value, 0.5f);
-    EXPECT_EQ(mist.colour.value, Blue);
+    EXPECT_EQ(combined.density.value, 0.5f);
+    EXPECT_EQ(combined.colour.value, Blue);
+
     high->SetEnabled(false);
     Seen();
-    EXPECT_EQ(mist.density.value, 0.9f);
+    EXPECT_EQ(combined.density.value, 0.9f);
 }

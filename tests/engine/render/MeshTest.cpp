@@ -17,50 +17,63 @@ std::span<const std::byte> Bytes(const std::vector<T>& list) {
 
 }  // namespace
 
-TEST(Mesh, KnowsItsBoundsAndRefusesListsThatDontFit) {
+TEST(Mesh, ListsThatDontFitTheVerticesAreRefused) {
     Mesh mesh("M");
-    mesh.SetVertices(std::vector<Vector3>{{0, 0, 0}, {0, 2, 0}, {4, 0, -6}});
+    mesh.SetVertices(std::vector<Vector3>(3));
+
     EXPECT_THROW(mesh.SetNormals(std::vector<Vector3>(2)), InvalidArgumentError);
     EXPECT_THROW(mesh.SetTriangles(std::vector<uint32_t>{0, 1, 3}), InvalidArgumentError);
     EXPECT_THROW(mesh.AddBlendShape("smile", std::vector<Vector3>(4)), InvalidArgumentError);
+}
 
+TEST(Mesh, BoundsAreComputedWhenTrianglesAreSet) {
+    Mesh mesh("M");
+    mesh.SetVertices(std::vector<Vector3>{{0, 0, 0}, {0, 2, 0}, {4, 0, -6}});
     mesh.SetTriangles(std::vector<uint32_t>{0, 1, 2});
     EXPECT_EQ(mesh.GetBounds().centre, (Vector3{2, 1, -3}));
     EXPECT_EQ(mesh.GetBounds().extents, (Vector3{2, 1, 3}));
+
+    // New vertices alone don't replace bounds that were set by hand.
     mesh.SetBounds({{}, {1000, 1000, 1000}});
     mesh.SetVertices(std::vector<Vector3>(3));
-    EXPECT_EQ(mesh.GetBounds().extents.x, 1000) << "only triangles recompute them";
+    EXPECT_EQ(mesh.GetBounds().extents.x, 1000);
 }
 
-TEST(Mesh, NormalsPointOutOfClockwiseTrianglesAndTangentsAlongU) {
+TEST(Mesh, NormalsAndTangentsAreComputedFromCornersAndUv) {
+    // Seen from the front, which faces -z, the corners are in clockwise order. u grows along x, v along y.
     Mesh mesh;
     mesh.SetVertices(std::vector<Vector3>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
     mesh.SetUv(std::vector<Vector2>{{0, 0}, {0, 1}, {1, 0}});
     mesh.SetTriangles(std::vector<uint32_t>{0, 1, 2});
+
     mesh.RecalculateNormals();
     mesh.RecalculateTangents();
+
     EXPECT_EQ(mesh.Normals()[1], (Vector3{0, 0, -1}));
     const Vector4 tangent = mesh.Tangents()[1];
-    EXPECT_EQ((Vector3{tangent.x, tangent.y, tangent.z}), Vector3::Right());
+    EXPECT_EQ((Vector3{tangent.x, tangent.y, tangent.z}), Vector3::Right()) << "along u";
+    // w is the sign that makes the cross product point along v.
     EXPECT_EQ(Cross(mesh.Normals()[1], {tangent.x, tangent.y, tangent.z}) * tangent.w, Vector3::Up());
 }
 
-TEST(Mesh, ShapesHaveTheirFrontsOutside) {
+TEST(Mesh, TrianglesOfBallAndCubeFaceOutwards) {
     for (const Asset<Mesh>& shape : {shapes::Ball(), shapes::Cube()}) {
         EXPECT_EQ(shape->GetBounds().extents, (Vector3{0.5f, 0.5f, 0.5f}));
+
+        // Both shapes are centred at the origin. So the front is outside if it faces away from the origin.
         const std::span<const uint32_t> corners = shape->Indices();
         for (size_t i = 0; i < corners.size(); i += 3) {
             const auto place = [&](size_t corner) { return shape->Vertices()[corners[i + corner]]; };
-            const Vector3 front = Cross(place(1) - place(0), place(2) - place(0));
+            const Vector3 normal = Cross(place(1) - place(0), place(2) - place(0));
             // Triangles at a ball's poles have no area, so the dot product may be 0.
-            ASSERT_GT(Dot(front, place(0)), -1e-6f) << shape->name;
+            ASSERT_GT(Dot(normal, place(0)), -1e-6f) << shape->name;
         }
     }
 }
 
-TEST(Mesh, CoarseLevelsLeaveOutWhatIsFlatAndKeepWhatShows) {
-    // A surface with a step in the middle. One half is black and the other one white, and the edge between
-    // them runs across the step.
+TEST(Mesh, CoarseLevelDropsFlatTrianglesButKeepsTheWholeSurface) {
+    // A surface of 32 x 32 squares with a step in the middle. One half is black and the other one white, and
+    // the edge between them runs across the step.
     constexpr uint32_t Side = 33;
     std::vector<Vector3> corners;
     std::vector<Colour> colours;
@@ -77,21 +90,25 @@ TEST(Mesh, CoarseLevelsLeaveOutWhatIsFlatAndKeepWhatShows) {
     mesh.SetVertices(corners);
     mesh.SetColours(colours);
     mesh.SetTriangles(triangles);
-    EXPECT_TRUE(MakeCoarseLevels(mesh, 0).empty()) << "without normals nobody knows what shows";
+    EXPECT_TRUE(MakeCoarseLevels(mesh, 0).empty()) << "there are no normals yet";
+
+    // Each level has about two thirds of the previous one's triangles, so the fifth has less than a seventh.
     mesh.RecalculateNormals();
     const std::vector<CoarseLevel> levels = MakeCoarseLevels(mesh, 0);
     ASSERT_GE(levels.size(), 5u);
     EXPECT_LT(levels[4].indices.size(), triangles.size() / 7);
-    EXPECT_LT(levels[4].error, 0.01f);
+    EXPECT_LT(levels[4].error, 0.01f) << "neither the step nor the edge between the colours has moved";
+
+    // Seen from above, the triangles still cover all squares, without holes or overlaps.
     float area = 0;
     for (size_t i = 0; i < levels[4].indices.size(); i += 3) {
         const auto at = [&](size_t corner) { return corners[levels[4].indices[i + corner]]; };
         area += Cross(at(1) - at(0), at(2) - at(0)).y / 2;
     }
-    EXPECT_NEAR(area, 32 * 32, 0.1f) << "no hole, and nothing twice";
+    EXPECT_NEAR(area, 32 * 32, 0.1f);
 }
 
-TEST(Mesh, CoarseLevelsKeepStripes) {
+TEST(Mesh, CoarseLevelsKeepTheAreaOfAWhiteStripe) {
     // Each row of squares has its own vertices. Two rows are white, the others black.
     constexpr uint32_t Columns = 30, Rows = 20;
     std::vector<Vector3> corners;
@@ -107,36 +124,49 @@ TEST(Mesh, CoarseLevelsKeepStripes) {
             for (const uint32_t corner : {0, 1, 2, 2, 1, 3}) triangles.push_back(first + corner);
         }
     }
+
     const std::vector<Vector3> normals(corners.size(), Vector3::Up());
     const std::vector<CoarseLevel> levels = MakeCoarseLevels({corners, normals, colours, {}, triangles});
     ASSERT_GE(levels.size(), 5u);
     for (const CoarseLevel& level : levels) {
+        // Levels that move colours by a whole row may lose the stripe.
         if (level.error >= 1) break;
+
+        // Add up the area of all triangles, each multiplied by how white it is.
         float white = 0;
         for (size_t i = 0; i < level.indices.size(); i += 3) {
             const uint32_t* t = &level.indices[i];
             const Vector3 across = Cross(corners[t[1]] - corners[t[0]], corners[t[2]] - corners[t[0]]);
             white += (colours[t[0]].r + colours[t[1]].r + colours[t[2]].r) / 3 * across.y / 2;
         }
+        // Two white rows of squares, each with an area of 1
         EXPECT_NEAR(white, Columns * 2, 0.1f) << level.indices.size() / 3 << " triangles";
     }
 }
 
 class MeshPicture : public Stage {};
 
-TEST_F(MeshPicture, IsRewrittenInPlace) {
+TEST_F(MeshPicture, ChangesOfADrawnMeshShowInTheNextPicture) {
     const Asset<Mesh> mesh = Quad(0.5f);
     Put(mesh, Plain(Red));
-    EXPECT_EQ(Seen(0.4f), 'k');
+    EXPECT_EQ(Seen(0.4f), 'k') << "beside the small square";
+
+    // Larger, with the same triangles
     const Asset<Mesh> large = Quad(2);
     mesh->SetVertices(large->Vertices());
     EXPECT_EQ(Seen(0.4f), 'r');
+
+    // Vertex colours are multiplied with the material's colour, until they are removed.
     mesh->SetColours(std::vector<Colour>(4, Colour{0, 0, 0, 1}));
-    EXPECT_EQ(Seen(), 'k') << "vertex colours multiply";
+    EXPECT_EQ(Seen(), 'k');
     mesh->SetColours({});
     EXPECT_EQ(Seen(), 'r');
+
+    // Triangles aren't drawn while some of their vertices are missing.
     mesh->SetVertices(std::vector<Vector3>(2));
-    EXPECT_EQ(Seen(), 'k') << "triangles without their vertices aren't drawn";
+    EXPECT_EQ(Seen(), 'k');
+
+    // Cleared, and filled again
     mesh->Clear();
     EXPECT_EQ(Seen(), 'k');
     const Asset<Mesh> quad = Quad();
@@ -145,8 +175,8 @@ TEST_F(MeshPicture, IsRewrittenInPlace) {
     EXPECT_EQ(Seen(), 'r');
 }
 
-TEST_F(MeshPicture, LeavesOutTrianglesUntilItGetsOthers) {
-    // A flat strip of triangles. From a distance, nearly all of them can be left out.
+TEST_F(MeshPicture, CoarseLevelIsDrawnUntilTrianglesChange) {
+    // A flat strip of 400 triangles, which two triangles could replace.
     constexpr uint32_t Columns = 200;
     const Asset<Mesh> mesh = Asset<Mesh>::Make("Strip");
     std::vector<Vector3> corners;
@@ -163,40 +193,57 @@ TEST_F(MeshPicture, LeavesOutTrianglesUntilItGetsOthers) {
     mesh->RecalculateNormals();
     mesh->MakeCoarserLevels();
     Put(mesh, Plain(Red));
+
+    // Count the triangles that are sent to the graphics card.
     static size_t drawn;
     static const auto draw = gl.DrawElements;
     gl.DrawElements = [](GLenum mode, GLsizei count, GLenum type, const void* first) {
         drawn += static_cast<size_t>(count) / 3;
         draw(mode, count, type, first);
     };
-    const auto count = [&] {
+    const auto drawAndCountTriangles = [&] {
         drawn = 0;
         EXPECT_EQ(Seen(-0.45f), 'r');
         return drawn;
     };
-    EXPECT_LT(count(), Columns / 2);
+
+    EXPECT_LT(drawAndCountTriangles(), Columns / 2);
+
+    // Keep only the left half of the strip. It has no coarse levels, so all its triangles are drawn.
     triangles.resize(triangles.size() / 2);
     mesh->SetTriangles(triangles);
-    EXPECT_EQ(count(), Columns);
-    EXPECT_EQ(Seen(0.45f), 'k');
+    EXPECT_EQ(drawAndCountTriangles(), Columns);
+    EXPECT_EQ(Seen(0.45f), 'k') << "the right half is gone";
+
+    // An empty mesh has no levels either.
     mesh->MakeCoarserLevels();
     mesh->Clear();
     EXPECT_TRUE(mesh->CoarserLevels().empty());
+
     gl.DrawElements = draw;
 }
 
-TEST_F(MeshPicture, ManyVerticesGetWideIndices) {
+TEST_F(MeshPicture, IndicesMayNeedMoreThan16Bits) {
+    // Only the last four vertices form a square. All others are at the origin.
     Asset<Mesh> mesh = Asset<Mesh>::Make("Many");
     std::vector<Vector3> vertices(70000);
     const Asset<Mesh> quad = Quad();
     std::copy(quad->Vertices().begin(), quad->Vertices().end(), vertices.end() - 4);
     mesh->SetVertices(vertices);
     mesh->SetTriangles(std::vector<uint32_t>{69996, 69997, 69998, 69996, 69998, 69999});
+
     Put(mesh, Plain(Green));
     EXPECT_EQ(Seen(), 'g');
 }
 
-TEST_F(MeshPicture, DeclaredStreamsAreUploadedOneByOne) {
+namespace {
+
+/// Colours as the bytes of a stream: red is the lowest byte, alpha the highest.
+constexpr uint32_t RedBytes = 0xff0000ff, GreenBytes = 0xff00ff00;
+
+}  // namespace
+
+TEST_F(MeshPicture, VerticesCanBeSetAsStreamsOfBytes) {
     const Asset<Mesh> mesh = Asset<Mesh>::Make("Crowd");
     const VertexElement layout[] = {{VertexAttribute::Position, VertexFormat::Float32, 3, 0},
                                     {VertexAttribute::Uv0, VertexFormat::Float16, 2, 1},
@@ -207,10 +254,11 @@ TEST_F(MeshPicture, DeclaredStreamsAreUploadedOneByOne) {
     std::vector<uint16_t> uv;
     for (const Vector2 at : quad->Uv()) uv.insert(uv.end(), {ToHalf(at.x), ToHalf(at.y)});
     mesh->SetStream(1, Bytes(uv));
-    mesh->SetStream(2, Bytes(std::vector<uint32_t>(4, 0xff0000ff)));
+    mesh->SetStream(2, Bytes(std::vector<uint32_t>(4, RedBytes)));
     mesh->SetTriangles(quad->Indices());
     EXPECT_EQ(mesh->GetBounds().extents, (Vector3{1, 1, 0}));
 
+    // The texture is white below and black above.
     const auto material = Plain(Colour::White());
     const auto texture = Asset<Texture>::Make(1, 2);
     texture->filter = TextureFilter::Point;
@@ -219,10 +267,13 @@ TEST_F(MeshPicture, DeclaredStreamsAreUploadedOneByOne) {
     material->SetMainTexture(texture);
     Put(mesh, material, {0, 0, 1.2f});
     EXPECT_EQ(Seen(0, -0.4f), 'r');
-    EXPECT_EQ(Seen(0, 0.4f), 'k') << "v = 1 is the top edge";
-    mesh->SetStream(2, Bytes(std::vector<uint32_t>(4, 0xff00ff00)));
+    EXPECT_EQ(Seen(0, 0.4f), 'k');
+
+    // Replace only the colours.
+    mesh->SetStream(2, Bytes(std::vector<uint32_t>(4, GreenBytes)));
     EXPECT_EQ(Seen(0, -0.4f), 'g');
 
+    // Refused: three colours for four vertices, a fourth stream, and texture coordinates with nine parts
     EXPECT_THROW(mesh->SetStream(2, Bytes(std::vector<uint32_t>(3))), InvalidArgumentError);
     EXPECT_THROW(mesh->SetStream(3, {}), InvalidArgumentError);
     EXPECT_THROW(
@@ -230,10 +281,10 @@ TEST_F(MeshPicture, DeclaredStreamsAreUploadedOneByOne) {
         InvalidArgumentError);
 }
 
-TEST_F(MeshPicture, ANewLayoutBringsNewBytes) {
+TEST_F(MeshPicture, DrawnMeshCanGetItsLayoutAndStreamsAgain) {
     const Asset<Mesh> mesh = Asset<Mesh>::Make("Changing"), quad = Quad();
     Put(mesh, Plain(Colour::White()));
-    for (const auto& [colour, seen] : {std::pair(0xff0000ffu, 'r'), std::pair(0xff00ff00u, 'g')}) {
+    for (const auto& [colour, seen] : {std::pair(RedBytes, 'r'), std::pair(GreenBytes, 'g')}) {
         mesh->SetLayout(4,
                         std::vector<VertexElement>{{VertexAttribute::Position, VertexFormat::Float32, 3, 0},
                                                    {VertexAttribute::Colour, VertexFormat::Byte, 4, 1}});
@@ -244,9 +295,9 @@ TEST_F(MeshPicture, ANewLayoutBringsNewBytes) {
     }
 }
 
-TEST_F(MeshPicture, BonesMoveTheirVerticesAndAnEmptySlotStandsStill) {
+TEST_F(MeshPicture, VerticesFollowTheirBoneOrElseTheFigure) {
     const Asset<Mesh> mesh = Asset<Mesh>::Make("Skin");
-    // Two quads beside each other, one for each bone.
+    // Two quads beside each other. The left one belongs to bone 0, the right one to bone 1.
     std::vector<Vector3> vertices;
     std::vector<BoneInfluence> influences;
     std::vector<uint32_t> indices;
@@ -270,30 +321,37 @@ TEST_F(MeshPicture, BonesMoveTheirVerticesAndAnEmptySlotStandsStill) {
     const auto renderer = figure->AddComponent<SkinnedMeshRenderer>();
     renderer->SetMesh(mesh);
     renderer->SetSharedMaterials({Plain(Red)});
+    // Bone 0 is missing.
     renderer->bones = {nullptr, &arm->Transform()};
-    const auto seen = [] {
+
+    // Returns what is seen at the left, above it, at the right, and above that.
+    const auto lookAtFourPlaces = [] {
         std::string all;
         for (const float x : {-0.5f, 0.5f})
             for (const float y : {0.0f, 0.5f}) all += Seen(x, y);
         return all;
     };
-    EXPECT_EQ(seen(), "rkrk");
+    EXPECT_EQ(lookAtFourPlaces(), "rkrk");
+
+    // Raise only the arm, then only the figure. The arm is a child of the figure.
     arm->Transform().SetLocalPosition({0, 1, 0});
-    EXPECT_EQ(seen(), "rkkr");
+    EXPECT_EQ(lookAtFourPlaces(), "rkkr");
     figure->Transform().SetPosition({0, 1, 2});
-    EXPECT_EQ(seen(), "krkk") << "the empty slot follows the figure";
+    EXPECT_EQ(lookAtFourPlaces(), "krkk");  // the right quad is now above both of its places
+
+    // Without its bone, the right quad follows the figure as well.
     arm->Destroy();
-    EXPECT_EQ(seen(), "krkr") << "a bone that is gone is an empty slot";
+    EXPECT_EQ(lookAtFourPlaces(), "krkr");
 }
 
-TEST_F(MeshPicture, BlendShapesMixByWeight) {
+TEST_F(MeshPicture, BlendShapesMoveVerticesByTheirWeight) {
+    // Shape 0 moves the square to the right, shape 1 moves it up.
     const Asset<Mesh> mesh = Quad(0.4f);
-    std::vector<Vector3> right(4, Vector3{1, 0, 0}), up(4, Vector3{0, 1, 0});
-    mesh->AddBlendShape("right", right);
-    mesh->AddBlendShape("", up);
+    mesh->AddBlendShape("right", std::vector<Vector3>(4, Vector3{1, 0, 0}));
+    mesh->AddBlendShape("", std::vector<Vector3>(4, Vector3{0, 1, 0}));
     EXPECT_EQ(mesh->BlendShapeCount(), 2u);
     EXPECT_EQ(mesh->BlendShapeIndex("right"), 0);
-    EXPECT_EQ(mesh->BlendShapeIndex("left"), -1);
+    EXPECT_EQ(mesh->BlendShapeIndex("left"), -1) << "there is no such shape";
 
     SceneObject* face = SceneObject::Create("Face");
     face->Transform().SetPosition({0, 0, 2});
@@ -301,32 +359,43 @@ TEST_F(MeshPicture, BlendShapesMixByWeight) {
     renderer->SetMesh(mesh);
     renderer->SetSharedMaterials({Plain(Red)});
     EXPECT_EQ(Seen(), 'r');
+
+    // A weight of 100 moves it by the whole distance.
     renderer->SetBlendShapeWeight(0, 100);
     EXPECT_EQ(Seen(), 'k');
     EXPECT_EQ(Seen(0.5f), 'r');
+
+    // Weights aren't limited to 0 to 100: this one moves it down, farther than the shape would move it up.
     renderer->SetBlendShapeWeight(1, -120);
-    EXPECT_EQ(renderer->BlendShapeWeight(1), -120) << "kept as given";
+    EXPECT_EQ(renderer->BlendShapeWeight(1), -120);
     EXPECT_EQ(Seen(0.5f, -0.6f), 'r');
+
     renderer->SetBlendShapeWeight(0, 0);
     renderer->SetBlendShapeWeight(1, 0);
     EXPECT_EQ(Seen(), 'r');
 }
 
-TEST_F(MeshPicture, WhatMovesIsCulledWhereItIs) {
+TEST_F(MeshPicture, OnlyEnabledObjectsInViewAndInLayersOfTheCameraAreDrawn) {
     MeshRenderer* thing = Put(Quad(), Plain(Red), {100, 0, 2});
     EXPECT_EQ(Seen(), 'k');
     thing->Transform().SetPosition({0, 0, 2});
     EXPECT_EQ(Seen(), 'r');
+
+    // To the left of the picture, whose edge is at x = -2, only a larger mesh brings the object into view.
     thing->SetMesh(Quad(0.1f));
     thing->Transform().SetPosition({-2.6f, 0, 2});
     EXPECT_EQ(Seen(-0.9f), 'k');
     thing->SetMesh(Quad(2));
-    EXPECT_EQ(Seen(-0.9f), 'r') << "a new mesh has new bounds";
+    EXPECT_EQ(Seen(-0.9f), 'r');
+
+    // Disable its renderer for a while. Then mirror the object: it still shows its front.
     thing->SetEnabled(false);
     EXPECT_EQ(Seen(-0.9f), 'k');
     thing->SetEnabled(true);
     thing->Transform().SetLocalScale({-1, 1, 1});
-    EXPECT_EQ(Seen(-0.9f), 'r') << "a mirrored object shows the same side";
+    EXPECT_EQ(Seen(-0.9f), 'r');
+
+    // The camera leaves out layer 5.
     camera->cullingMask = ~(1u << 5);
     EXPECT_EQ(Seen(-0.9f), 'r');
     thing->Owner().SetLayer(5);

@@ -17,7 +17,8 @@ using namespace engine;
 
 namespace {
 
-/// Makes the file of a small model: a triangle with two bones, a blend shape, a texture and a clip.
+/// Makes the file of a small model: a triangle with two bones, "Hip" and "Knee", the blend shape "smile", a
+/// texture of 3 x 2 pixels, and a clip of one second.
 class SmallModel {
 public:
     SmallModel() {
@@ -92,58 +93,76 @@ private:
 
 }  // namespace
 
-TEST(Model, BringsWhatItsFileHolds) {
+TEST(Model, BecomesObjectsWithMeshMaterialAndClip) {
     Application app;
     const Asset<Template> model = model::Build(*model::Read(SmallModel().File()), "Models/Small.glb");
     SceneObject& root = model->Root();
     EXPECT_EQ(root.Name(), "Small");
     ASSERT_EQ(root.ChildCount(), 1u);
+
+    // In the file, the hip is at (1, 2, 3). The x axis is reversed.
     SceneObject& body = root.Child(0);
-    EXPECT_EQ(body.Child(0).Transform().LocalPosition(), Vector3(-1, 2, 3)) << "mirrored";
+    EXPECT_EQ(body.Child(0).Transform().LocalPosition(), Vector3(-1, 2, 3));
+
     const auto renderer = body.GetComponent<SkinnedMeshRenderer>();
     ASSERT_TRUE(renderer);
     ASSERT_EQ(renderer->bones.size(), 2u);
     EXPECT_EQ(renderer->bones[1]->Owner().Name(), "Knee");
     EXPECT_EQ(renderer->Mesh()->BlendShapeIndex("smile"), 0);
+
     const Asset<Material> material = renderer->SharedMaterials().at(0);
     EXPECT_EQ(material->ColourOrDefault("_Color"), (Colour{1, 0, 0, 1}));
     EXPECT_EQ(material->MainTexture()->Width(), 3);
+
     const auto& states = root.GetComponent<Animator>()->states;
     ASSERT_EQ(states.size(), 1u);
     EXPECT_EQ(states[0].clip->length, 1);
     EXPECT_FALSE(states[0].clip->loops);
 }
 
-TEST(Model, RefusesADamagedFileWhateverItsBytes) {
+TEST(Model, FileWithFaultyContentIsRefused) {
     const SmallModel whole;
     const std::string text = whole.json.Write(), end = std::to_string(whole.binary.size());
     const std::string deep = std::string(100000, '[') + std::string(100000, ']');
-    const std::pair<std::string, std::string> damages[] = {
-        {R"("byteOffset":0,)", R"("byteOffset":)" + end + ","},
-        {R"("byteOffset":0,)", R"("byteOffset":-4,)"},
-        {R"("count":3)", R"("count":4000000000)"},
-        {R"("count":3)", R"("count":-1)"},
-        {R"("material":0)", R"("material":1)"},
-        {R"("material":0)", R"("material":-2)"},
-        {R"("mesh":0)", R"("mesh":9)"},
-        {R"("skin":0)", R"("skin":-7)"},
-        {R"("joints":[1,2])", R"("joints":[1])"},
-        {R"("children":[1,2])", R"("children":[1,2,0])"},
-        {R"("translation":[1,2,3])", R"("translation":[1,2,1e99])"},
-        {R"("sampler":0)", R"("sampler":-1)"},
-        {R"([{"byteLength")", R"([{"uri":"/dev/zero","byteLength")"},
-        {R"({"nodes":[0]})", R"({"nodes":[0],"extras":)" + deep + "}"},
+
+    // In each case, `from` is replaced by `to` in the text of a good file.
+    const struct {
+        const char* fault;
+        std::string from, to;
+    } cases[] = {
+        {"data starts after the end", R"("byteOffset":0,)", R"("byteOffset":)" + end + ","},
+        {"data starts before the file", R"("byteOffset":0,)", R"("byteOffset":-4,)"},
+        {"more numbers than data", R"("count":3)", R"("count":4000000000)"},
+        {"negative count", R"("count":3)", R"("count":-1)"},
+        {"missing material", R"("material":0)", R"("material":1)"},
+        {"negative material", R"("material":0)", R"("material":-2)"},
+        {"missing mesh", R"("mesh":0)", R"("mesh":9)"},
+        {"negative skin", R"("skin":0)", R"("skin":-7)"},
+        {"vertices refer to a missing bone", R"("joints":[1,2])", R"("joints":[1])"},
+        {"a node is its own child", R"("children":[1,2])", R"("children":[1,2,0])"},
+        {"position is too large for a float", R"("translation":[1,2,3])", R"("translation":[1,2,1e99])"},
+        {"negative sampler", R"("sampler":0)", R"("sampler":-1)"},
+        {"data in another file", R"([{"byteLength")", R"([{"uri":"/dev/zero","byteLength")"},
+        {"lists nested too deeply", R"({"nodes":[0]})", R"({"nodes":[0],"extras":)" + deep + "}"},
     };
-    for (const auto& [from, to] : damages) {
+
+    for (const auto& [fault, from, to] : cases) {
         std::string damaged = text;
         ASSERT_NE(damaged.find(from), text.npos) << from;
         damaged.replace(damaged.find(from), from.size(), to);
-        EXPECT_THROW(model::Read(whole.File(damaged)), InvalidArgumentError) << to.substr(0, 60);
+        EXPECT_THROW(model::Read(whole.File(damaged)), InvalidArgumentError) << fault;
     }
-    const std::string file = whole.File();
+}
+
+TEST(Model, FileThatIsCutOffIsRefused) {
+    const std::string file = SmallModel().File();
     for (size_t length = 0; length < file.size(); length += 1 + file.size() / 97)
-        EXPECT_THROW(model::Read(file.substr(0, length)), InvalidArgumentError) << length;
-    // A file with random damage must either be refused or give a model that can be built.
+        EXPECT_THROW(model::Read(file.substr(0, length)), InvalidArgumentError)
+            << "cut to " << length << " bytes";
+}
+
+TEST(Model, FileWithRandomDamageIsRefusedOrCanBeBuilt) {
+    const std::string file = SmallModel().File();
     Application app;
     std::mt19937 random(7);
     for (int round = 0; round < 400; ++round) {

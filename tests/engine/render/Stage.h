@@ -45,11 +45,14 @@ protected:
         mesh->RecalculateNormals();
         return mesh;
     }
+    /// Returns a material with a single colour.
     static engine::Asset<engine::Material> Plain(engine::Colour colour, const char* shader = "Unlit") {
         auto material = engine::Asset<engine::Material>::Make(engine::Shader::Find(shader), "Plain");
         material->SetColour("_Color", colour);
         return material;
     }
+    /// Creates an object that shows the mesh, by default in the middle of the picture. At its distance of 2,
+    /// the picture is 4 units wide and high.
     static engine::MeshRenderer* Put(engine::Asset<engine::Mesh> mesh,
                                      engine::Asset<engine::Material> material,
                                      engine::Vector3 position = {0, 0, 2}) {
@@ -61,12 +64,15 @@ protected:
         return renderer;
     }
 
-    /// Returns a letter for the colour at a position of the frame, whose edges are at -1 and 1: r, g, b, w, k
-    /// (black), m (magenta) and so on, or "?" for a mixture.
+    /// Draws the scene and returns a letter for the colour at a position of the frame, by default its middle.
+    /// Its edges are at -1 and 1.
     static char Seen(float x = 0, float y = 0) { return Letter(PixelAt(x, y)); }
+    /// Draws the scene and returns the colour at a position of the frame.
     static engine::Colour PixelAt(float x, float y) {
         return engine::render::TakeScreenshot()->GetPixelBilinear(x * 0.5f + 0.5f, y * 0.5f + 0.5f);
     }
+    /// Returns r (red), g (green), b (blue), c (cyan), m (magenta), y (yellow), w (white), k (black), or "?"
+    /// for a mixture.
     static char Letter(engine::Colour c) {
         const auto on = [](float part) { return part > 0.85f ? 1 : part < 0.15f ? 0 : 8; };
         constexpr char Letters[] = "krgybmcw";

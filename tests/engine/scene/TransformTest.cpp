@@ -12,62 +12,78 @@ testing::AssertionResult Near(Vector3 a, Vector3 b) {
                                        << ", " << b.y << ", " << b.z << ")";
 }
 
-TEST_F(TransformTest, TheAnglesLastWrittenComeBackFolded) {
+TEST_F(TransformTest, AnglesAreReadAsTheyWereSetButWithin360Degrees) {
     Transform& transform = SceneObject::Create("object")->Transform();
     transform.SetLocalEuler({350, 90, 180});
     EXPECT_TRUE(Near(transform.LocalEuler(), {350, 90, 180}));
     transform.SetLocalEuler({-15, 400, 100});
     EXPECT_TRUE(Near(transform.LocalEuler(), {345, 40, 100}));
+
     // Above 90 degrees about x, the rotation could also be described by other angles. But if one angle is
     // changed, the other two must stay.
     Vector3 angles = transform.LocalEuler();
     angles.x = 120;
     transform.SetLocalEuler(angles);
     EXPECT_TRUE(Near(transform.LocalEuler(), {120, 40, 100}));
+
+    // A rotation that is set without angles replaces them.
     transform.SetLocalRotation(Quaternion::AngleAxis(90, Vector3::Up()));
     EXPECT_TRUE(Near(transform.LocalEuler(), {0, 90, 0}));
 }
 
-TEST_F(TransformTest, ChildrenFollowAndKeepTheirPlaceWhenTheyMove) {
+TEST_F(TransformTest, ChildFollowsItsParentAndKeepsItsPlaceWhenItLeaves) {
     SceneObject* car = SceneObject::Create("car");
     SceneObject* wheel = SceneObject::Create("wheel", car);
     wheel->Transform().SetLocalPosition({1, 0, 0});
     EXPECT_TRUE(Near(wheel->Transform().Position(), {1, 0, 0}));
+
+    // The wheel is 1 m to the right of the car. With the doubled size that is 2 m, and after the turn to the
+    // right it is backwards.
     car->Transform().SetPosition({0, 5, 0});
     car->Transform().SetEuler({0, 90, 0});
     car->Transform().SetLocalScale({2, 2, 2});
     EXPECT_TRUE(Near(wheel->Transform().Position(), {0, 5, -2}));
     EXPECT_TRUE(Near(wheel->Transform().PointToLocal(wheel->Transform().PointToWorld({3, 4, 5})), {3, 4, 5}));
 
+    // With another parent, the object by default stays where it is in the world, with its size.
     wheel->SetParent(nullptr);
     EXPECT_TRUE(Near(wheel->Transform().Position(), {0, 5, -2}));
     EXPECT_TRUE(Near(wheel->Transform().LocalScale(), {2, 2, 2}));
-    wheel->SetParent(car, false);
+
+    wheel->SetParent(car, /*keepWorld=*/false);
     EXPECT_TRUE(Near(wheel->Transform().LocalPosition(), {0, 5, -2}));
+
+    // An object can't move below its own child.
     car->SetParent(wheel);
-    EXPECT_EQ(car->Parent(), nullptr) << "a parent can't go below its own child";
+    EXPECT_EQ(car->Parent(), nullptr);
 }
 
-TEST_F(TransformTest, SiblingsStayInOrderWhateverIsTakenOut) {
+TEST_F(TransformTest, ChildrenKeepTheirOrderWhenSomeAreDestroyedMovedOrAdded) {
     SceneObject* parent = SceneObject::Create("parent");
-    std::vector<SceneObject*> children;
+    std::vector<SceneObject*> children;  // each is named like its index
     for (int i = 0; i < 8; ++i) children.push_back(SceneObject::Create(std::to_string(i), parent));
-    const auto names = [&] {
+    const auto joinNames = [&] {
         std::string all;
         for (size_t i = 0; i < parent->ChildCount(); ++i) all += parent->Child(i).Name();
         return all;
     };
+
+    // The first one, one in the middle and the last one are destroyed.
     children[0]->Destroy();
     children[3]->Destroy();
     children[7]->Destroy();
-    EXPECT_EQ(names(), "12456");
+    EXPECT_EQ(joinNames(), "12456");
+
+    // One moves to the front, and one to the end, since there are fewer than 99.
     children[5]->SetSiblingIndex(0);
     children[1]->SetSiblingIndex(99);
-    EXPECT_EQ(names(), "52461");
+    EXPECT_EQ(joinNames(), "52461");
     EXPECT_EQ(children[4]->SiblingIndex(), 2u);
+
+    // A new child comes last.
     children[2]->Destroy();
     SceneObject::Create("8", parent);
-    EXPECT_EQ(names(), "54618");
+    EXPECT_EQ(joinNames(), "54618");
     EXPECT_EQ(children[1]->SiblingIndex(), 3u);
 }
 
@@ -79,7 +95,8 @@ SceneObject* SearchAll(const SceneObject& parent, const std::string& name) {
     return nullptr;
 }
 
-TEST_F(TransformTest, FindsTheFirstChildOfANameAmongMany) {
+TEST_F(TransformTest, FindReturnsTheFirstOfManyChildrenWithTheSameName) {
+    // Random changes to about 60 children that share 40 names. With so many, Find() uses its table.
     SceneObject* parent = SceneObject::Create("parent");
     std::mt19937 random(7);
     const auto anyName = [&] { return "n" + std::to_string(random() % 40); };
@@ -105,9 +122,11 @@ TEST_F(TransformTest, FindsTheFirstChildOfANameAmongMany) {
                 break;
         }
         if (parent->ChildCount() < 50) SceneObject::Create(anyName(), parent);
+
         const std::string name = anyName();
         ASSERT_EQ(parent->Find(name), SearchAll(*parent, name)) << "after change " << i;
     }
+
     // For a path, Find() looks into all children with the path's first name.
     SceneObject* last = SceneObject::Create("n1", parent);
     SceneObject::Create("inner", last);

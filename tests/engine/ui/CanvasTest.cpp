@@ -1,5 +1,6 @@
 #include "engine/ui/CanvasDrawing.h"
 
+#include <functional>
 #include <random>
 
 #include "engine/render/Camera.h"
@@ -14,83 +15,104 @@
 using namespace engine;
 using namespace engine::ui;
 
+/// Each test starts with an empty canvas that covers the whole screen, 400 x 300 pixels. Positions are
+/// counted from the lower left corner. The screen is black where nothing is drawn.
 class Canvases : public UiStage {
 protected:
-    Image* Coloured(SceneObject* parent, const Rectangle& place, Colour colour) {
+    Image* AddImage(SceneObject* parent, const Rectangle& place, Colour colour) {
         const auto image = Box("Image", parent, place)->AddComponent<Image>();
         image->SetColour(colour);
         return image;
     }
-    /// Runs a frame, and returns the colour of a pixel on the screen.
-    Colour Pixel(int x, int y) {
+    void RunFrames(int count) {
+        for (int i = 0; i < count; ++i) app->RunFrame();
+    }
+    Colour RunFrameAndReadPixel(int x, int y) {
         app->RunFrame();
         Painter painter(400, 300, Colour::Black());
         painter.PaintCanvases();
         return painter.At(x, y);
     }
+    /// Calls `change` between two frames. Returns how many parts of canvases were rebuilt for it.
+    uint64_t CountBuildsAfter(const std::function<void()>& change) {
+        app->RunFrame();
+        const uint64_t before = CanvasDrawing::BuildCount();
+        change();
+        app->RunFrame();
+        return CanvasDrawing::BuildCount() - before;
+    }
 
     const Colour red{1, 0, 0, 1}, green{0, 1, 0, 1}, blue{0, 0, 1, 1};
 };
 
-TEST_F(Canvases, DrawChildrenOverParentsAndLaterSiblingsOverEarlierOnes) {
-    Image* first = Coloured(canvas, {0, 0, 100, 100}, red);
-    Coloured(&first->Owner(), {0, 0, 60, 60}, green);
-    Image* last = Coloured(canvas, {50, 0, 100, 100}, blue);
-    EXPECT_EQ(Pixel(20, 20), green);
-    EXPECT_EQ(Pixel(55, 20), blue);
-    EXPECT_EQ(Pixel(20, 80), red);
+TEST_F(Canvases, ChildrenCoverParentsAndLaterSiblingsCoverEarlierOnes) {
+    Image* first = AddImage(canvas, {0, 0, 100, 100}, red);
+    AddImage(&first->Owner(), {0, 0, 60, 60}, green);
+    Image* last = AddImage(canvas, {50, 0, 100, 100}, blue);
+    EXPECT_EQ(RunFrameAndReadPixel(20, 20), green);  // the child covers its parent
+    EXPECT_EQ(RunFrameAndReadPixel(55, 20), blue);   // all three are here
+    EXPECT_EQ(RunFrameAndReadPixel(20, 80), red);    // only the parent is here
 
+    // The blue image moves behind the others.
     last->Owner().SetSiblingIndex(0);
-    EXPECT_EQ(Pixel(55, 20), green);
-    first->Owner().SetActive(false);
-    EXPECT_EQ(Pixel(55, 20), blue);
+    EXPECT_EQ(RunFrameAndReadPixel(55, 20), green);
 
-    // Canvases cover each other in their sorting order.
-    SceneObject* above = SceneObject::Create("Above", nullptr, true);
-    above->AddComponent<Canvas>()->SetSortingOrder(1);
-    Coloured(above, {0, 0, 400, 300}, red);
-    EXPECT_EQ(Pixel(55, 20), red);
-    canvas->GetComponent<Canvas>()->SetSortingOrder(2);
-    EXPECT_EQ(Pixel(55, 20), blue);
+    // Hiding the red image hides its green child, too.
+    first->Owner().SetActive(false);
+    EXPECT_EQ(RunFrameAndReadPixel(55, 20), blue);
 }
 
-TEST_F(Canvases, CutWhatLeavesAClip) {
+TEST_F(Canvases, CanvasWithHigherSortingOrderCoversOthers) {
+    AddImage(canvas, {50, 0, 100, 100}, blue);
+    SceneObject* other = SceneObject::Create("Other", nullptr, true);
+    other->AddComponent<Canvas>()->SetSortingOrder(1);
+    AddImage(other, {0, 0, 400, 300}, red);
+    EXPECT_EQ(RunFrameAndReadPixel(55, 20), red);
+
+    canvas->GetComponent<Canvas>()->SetSortingOrder(2);
+    EXPECT_EQ(RunFrameAndReadPixel(55, 20), blue);
+}
+
+TEST_F(Canvases, ClipHidesWhatIsOutsideIt) {
     SceneObject* view = Box("View", canvas, {100, 100, 50, 50});
     view->AddComponent<Clip>();
-    Image* image = Coloured(view, {-20, -20, 200, 40}, red);
-    EXPECT_EQ(Pixel(99, 110), Colour::Black());
-    EXPECT_EQ(Pixel(100, 110), red);
-    EXPECT_EQ(Pixel(149, 119), red);
-    EXPECT_EQ(Pixel(150, 119), Colour::Black());
-    EXPECT_EQ(Pixel(120, 120), Colour::Black());
-    // If an image is completely outside the clip, nothing is drawn.
+    // On the screen, the image reaches from (80, 80) to (280, 120).
+    Image* image = AddImage(view, {-20, -20, 200, 40}, red);
+    EXPECT_EQ(RunFrameAndReadPixel(99, 110), Colour::Black());  // left of the clip
+    EXPECT_EQ(RunFrameAndReadPixel(100, 110), red);
+    EXPECT_EQ(RunFrameAndReadPixel(149, 119), red);
+    EXPECT_EQ(RunFrameAndReadPixel(150, 119), Colour::Black());  // right of the clip
+    EXPECT_EQ(RunFrameAndReadPixel(120, 120), Colour::Black());  // in the clip, but above the image
+
+    // When the image is completely outside the clip, nothing is drawn.
     image->Rectangle().SetAnchoredPosition({60, 0});
     app->RunFrame();
     EXPECT_TRUE(canvas->GetComponent<Canvas>()->Drawing().Chunks()[0]->mesh.Empty());
 }
 
-TEST_F(Canvases, FadeWithTheirGroups) {
+TEST_F(Canvases, OpacitiesOfNestedGroupsAreMultiplied) {
     SceneObject* outer = Box("Outer", canvas, {0, 0, 100, 100});
     outer->AddComponent<CanvasGroup>()->SetAlpha(0.5f);
     SceneObject* inner = Box("Inner", outer, {0, 0, 100, 100});
-    Coloured(inner, {0, 0, 100, 100}, red);
-    EXPECT_NEAR(Pixel(5, 5).r, 0.5f, 0.01f);
+    AddImage(inner, {0, 0, 100, 100}, red);
+    EXPECT_NEAR(RunFrameAndReadPixel(5, 5).r, 0.5f, 0.01f);
+
     inner->AddComponent<CanvasGroup>()->SetAlpha(0.5f);
-    EXPECT_NEAR(Pixel(5, 5).r, 0.25f, 0.01f);
+    EXPECT_NEAR(RunFrameAndReadPixel(5, 5).r, 0.25f, 0.01f);
 }
 
-TEST_F(Canvases, ShowTextSharpAtEveryScale) {
+TEST_F(Canvases, GlyphsLieOnWholePixelsAtEveryScale) {
     auto* label = Add<Label>("Text", {0, 0, 300, 100});
     label->SetText("晚霞 H");
     for (const float scale : {0.5f, 1.0f, 1.7f}) {
         canvas->GetComponent<Canvas>()->SetScaleFactor(scale);
-        app->RunFrame();
-        app->RunFrame();
+        RunFrames(2);
+
         const CanvasChunk& chunk = *canvas->GetComponent<Canvas>()->Drawing().Chunks()[0];
         const Matrix& place = RectangleTransform::Of(*canvas)->WorldMatrix();
         ASSERT_FALSE(chunk.mesh.Empty());
         for (const CanvasVertex& vertex : chunk.mesh.vertices) {
-            // Glyphs are rendered for exact pixels, so vertices must be at whole pixels.
+            // Glyphs are rendered for exact pixels, so they would be blurred anywhere else.
             const Vector3 pixel = place.TransformPoint(vertex.position);
             EXPECT_NEAR(pixel.x, std::round(pixel.x), 0.01f);
             EXPECT_NEAR(pixel.y, std::round(pixel.y), 0.01f);
@@ -98,16 +120,17 @@ TEST_F(Canvases, ShowTextSharpAtEveryScale) {
     }
 }
 
-TEST_F(Canvases, FillACardAtScalesThatHardlyDiffer) {
-    Image* card = Coloured(canvas, {0, 0, 200, 200}, red);
+TEST_F(Canvases, CardIsFilledAtScalesCloseToOne) {
+    Image* card = AddImage(canvas, {0, 0, 200, 200}, red);
     card->SetShape("card");
     for (const float scale : {0.999f, 1.001f}) {
         canvas->GetComponent<Canvas>()->SetScaleFactor(scale);
-        EXPECT_NEAR(Pixel(100, 100).r, 1, 0.01f) << scale;
+        EXPECT_NEAR(RunFrameAndReadPixel(100, 100).r, 1, 0.01f) << "scale " << scale;
     }
 }
 
-TEST_F(Canvases, DrawAMeshOfTheirOwn) {
+TEST_F(Canvases, RendererDrawsGivenMeshUntilCleared) {
+    // A green square of 20 x 20 pixels, whose lower left corner is at (10, 10).
     auto* renderer = Add<CanvasRenderer>("Mesh", {10, 10, 50, 50});
     VertexBuilder builder;
     for (const Vector2 corner : {Vector2{0, 0}, {20, 0}, {20, 20}, {0, 20}})
@@ -117,37 +140,48 @@ TEST_F(Canvases, DrawAMeshOfTheirOwn) {
     CanvasMesh mesh;
     builder.FillMesh(mesh);
     renderer->SetMesh(mesh);
-    EXPECT_EQ(Pixel(15, 15), green);
+    EXPECT_EQ(RunFrameAndReadPixel(15, 15), green);
+
+    // Texture and tint are yellow, which leaves green as it is. The tint also makes the mesh half
+    // transparent.
     auto texture = Asset<Texture>::Make(1, 1);
     texture->SetPixel(0, 0, {1, 1, 0, 1});
     renderer->SetTexture(texture);
     renderer->SetTint({1, 1, 0, 0.5f});
-    EXPECT_NEAR(Pixel(15, 15).g, 0.5f, 0.01f);
+    EXPECT_NEAR(RunFrameAndReadPixel(15, 15).g, 0.5f, 0.01f);
+
     renderer->Clear();
-    EXPECT_EQ(Pixel(15, 15), Colour::Black());
+    EXPECT_EQ(RunFrameAndReadPixel(15, 15), Colour::Black());
 }
 
-TEST_F(Canvases, KeepTheBordersOfASlicedSprite) {
+TEST_F(Canvases, SlicedSpriteKeepsWidthOfItsBorders) {
+    // The sprite has a red border on the left and a blue one at the top, each 10 pixels wide. The rest is
+    // green.
     auto texture = Asset<Texture>::Make(4, 4);
     texture->filter = TextureFilter::Point;
     for (int i = 0; i < 16; ++i)
         texture->SetPixel(i % 4, i / 4, i % 4 == 0 ? red : i / 4 == 3 ? blue : green);
-    Image* image = Coloured(canvas, {0, 0, 100, 50}, Colour::White());
     Asset<Sprite> sprite = Sprite::Of(texture);
-    sprite->border = {1, 0, 0, 1};
+    sprite->border = {1, 0, 0, 1};  // in texels: left, bottom, right, top
     sprite->texelsPerUnit = 0.1f;
+
+    Image* image = AddImage(canvas, {0, 0, 100, 50}, Colour::White());
     image->SetSprite(sprite);
     image->SetImageType(ImageType::Sliced);
-    EXPECT_EQ(Pixel(4, 20), red);
-    EXPECT_EQ(Pixel(50, 45), blue);
-    EXPECT_EQ(Pixel(90, 30), green);
+    EXPECT_EQ(RunFrameAndReadPixel(4, 20), red);
+    EXPECT_EQ(RunFrameAndReadPixel(50, 45), blue);
+    EXPECT_EQ(RunFrameAndReadPixel(90, 30), green);
+
+    // Only the left half is filled.
     image->SetFillAmount(0.5f);
-    EXPECT_EQ(Pixel(40, 30), green);
-    EXPECT_EQ(Pixel(60, 30), Colour::Black());
+    EXPECT_EQ(RunFrameAndReadPixel(40, 30), green);
+    EXPECT_EQ(RunFrameAndReadPixel(60, 30), Colour::Black());
 }
 
-TEST_F(Canvases, ShowAPartOfAPictureAlsoUpsideDown) {
-    // One colour for each quarter of the texture.
+TEST_F(Canvases, RawImageShowsPartOfTextureThatUvRectSelects) {
+    // One colour for each quarter of the texture:
+    //     blue  white
+    //     red   green
     auto texture = Asset<Texture>::Make(16, 16);
     for (int i = 0; i < 256; ++i) {
         const bool right = i % 16 >= 8, top = i >= 128;
@@ -155,72 +189,81 @@ TEST_F(Canvases, ShowAPartOfAPictureAlsoUpsideDown) {
     }
     auto* image = Add<RawImage>("Film", {0, 0, 100, 100});
     image->SetPicture(texture);
-    const auto corners = [&] {
-        return std::vector{Pixel(25, 25), Pixel(75, 25), Pixel(25, 75), Pixel(75, 75)};
+    // Returns the colours of the image's quarters: lower left, lower right, upper left, upper right.
+    const auto readQuarters = [&] {
+        return std::vector{RunFrameAndReadPixel(25, 25), RunFrameAndReadPixel(75, 25),
+                           RunFrameAndReadPixel(25, 75), RunFrameAndReadPixel(75, 75)};
     };
-    EXPECT_EQ(corners(), (std::vector{red, green, blue, Colour::White()}));
+    EXPECT_EQ(readQuarters(), (std::vector{red, green, blue, Colour::White()}));
+
+    // A negative height turns the picture upside down.
     image->SetUvRect({0, 1, 1, -1});
-    EXPECT_EQ(corners(), (std::vector{blue, Colour::White(), red, green}));
+    EXPECT_EQ(readQuarters(), (std::vector{blue, Colour::White(), red, green}));
+
+    // The texture's lower right quarter fills the whole image.
     image->SetUvRect({0.5f, 0, 0.5f, 0.5f});
-    EXPECT_EQ(corners(), (std::vector{green, green, green, green}));
+    EXPECT_EQ(readQuarters(), (std::vector{green, green, green, green}));
 }
 
-TEST_F(Canvases, DoNothingWhenNothingChanges) {
+TEST_F(Canvases, OnlyChangedTextCausesWork) {
     std::vector<Label*> labels;
     for (int i = 0; i < 500; ++i) {
         labels.push_back(Add<Label>("Label", {0, static_cast<float>(i % 20) * 15, 90, 15}));
         labels.back()->SetText("第 " + std::to_string(i) + " 行");
     }
+    // A selected button and a mouse over the labels must not cause any work either.
     labels[3]->Owner().AddComponent<Button>()->Select();
     input.MoveMouse({45, 50});
-    for (int i = 0; i < 20; ++i) app->RunFrame();
-    const auto counts = [] {
+    RunFrames(20);
+
+    // Frames without changes rebuild nothing and allocate no memory.
+    const auto readCounts = [] {
         return std::tuple(CanvasDrawing::BuildCount(), TextLayout::ShapeCount(), Layout::ArrangeCount());
     };
-    const auto [built, shaped, laidOut] = counts();
+    const auto [built, shaped, laidOut] = readCounts();
     const size_t allocations = Allocations();
-    for (int i = 0; i < 10; ++i) app->RunFrame();
+    RunFrames(10);
     EXPECT_EQ(Allocations(), allocations);
-    EXPECT_EQ(counts(), std::tuple(built, shaped, laidOut));
+    EXPECT_EQ(readCounts(), std::tuple(built, shaped, laidOut));
+
+    // A changed text is shaped once, and one part of the canvas is rebuilt for it.
     labels[250]->SetText("changed");
     app->RunFrame();
-    EXPECT_EQ(counts(), std::tuple(built + 1, shaped + 1, laidOut));
+    EXPECT_EQ(readCounts(), std::tuple(built + 1, shaped + 1, laidOut));
 }
 
-TEST_F(Canvases, LeaveTheRestAloneWhenOneThingChanges) {
+TEST_F(Canvases, ChangeRebuildsOnlyPartsAroundIt) {
     for (int i = 0; i < 500; ++i)
         Add<Label>("Label", {0, 0, 90, 15})->SetText("第 " + std::to_string(i) + " 行");
+    // A canvas within the canvas, with an image in its lower left corner
     SceneObject* inner = Box("Inner", canvas, {200, 0, 100, 100});
     inner->AddComponent<Canvas>();
-    Image* innerDot = Coloured(inner, {0, 0, 50, 50}, green);
-    Image* dot = Coloured(canvas, {250, 0, 20, 20}, red);
-    EXPECT_EQ(Pixel(225, 20), green);
-    EXPECT_EQ(Pixel(255, 10), red);
-    const auto builds = [&](auto&& change) {
-        app->RunFrame();
-        const uint64_t before = CanvasDrawing::BuildCount();
-        change();
-        app->RunFrame();
-        return CanvasDrawing::BuildCount() - before;
-    };
-    EXPECT_LE(builds([&] { dot->Owner().SetActive(false); }), 2u);
-    EXPECT_LE(builds([&] { dot->Owner().SetActive(true); }), 2u);
-    EXPECT_EQ(builds([&] { innerDot->SetColour(blue); }), 1u);
-    // If a canvas moves by whole pixels, none of its widgets are rebuilt.
-    EXPECT_EQ(builds([&] { inner->Transform().SetLocalPosition({-100, -50, 0}); }), 0u);
-    EXPECT_EQ(Pixel(105, 105), blue);
-    EXPECT_EQ(Pixel(225, 20), Colour::Black());
-    // If the inner canvas is disabled, the outer one draws its widgets.
+    Image* innerImage = AddImage(inner, {0, 0, 50, 50}, green);
+    Image* outerImage = AddImage(canvas, {250, 0, 20, 20}, red);
+    EXPECT_EQ(RunFrameAndReadPixel(225, 20), green);
+    EXPECT_EQ(RunFrameAndReadPixel(255, 10), red);
+
+    EXPECT_LE(CountBuildsAfter([&] { outerImage->Owner().SetActive(false); }), 2u);
+    EXPECT_LE(CountBuildsAfter([&] { outerImage->Owner().SetActive(true); }), 2u);
+    EXPECT_EQ(CountBuildsAfter([&] { innerImage->SetColour(blue); }), 1u);
+
+    // A canvas that moves by whole pixels isn't rebuilt. Its position is relative to the middle of the outer
+    // canvas, so the new place is (100, 100).
+    EXPECT_EQ(CountBuildsAfter([&] { inner->Transform().SetLocalPosition({-100, -50, 0}); }), 0u);
+    EXPECT_EQ(RunFrameAndReadPixel(105, 105), blue);
+    EXPECT_EQ(RunFrameAndReadPixel(225, 20), Colour::Black());  // the old place
+
+    // When the inner canvas is disabled, the outer one draws the image at the same place.
     inner->GetComponent<Canvas>()->SetEnabled(false);
-    EXPECT_EQ(Pixel(105, 105), blue);
+    EXPECT_EQ(RunFrameAndReadPixel(105, 105), blue);
 }
 
-TEST_F(Canvases, CostNothingInTheWorldWhileTheyWalk) {
+TEST_F(Canvases, CanvasesInWorldMoveWithoutRebuildUntilCameraComesClose) {
     const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
     camera->Owner().SetTag("MainCamera");
+    // 20 names, five metres in front of the camera. Every other one is below the canvas of the screen.
     std::vector<SceneObject*> names;
     for (int i = 0; i < 20; ++i) {
-        // A canvas in the world is a root canvas, even if its object is below another canvas.
         SceneObject* name = SceneObject::Create("Name", i % 2 ? canvas : nullptr, true);
         name->AddComponent<Canvas>()->SetMode(CanvasMode::World);
         name->Transform().SetPositionAndRotation({0, 0, 5}, {});
@@ -228,8 +271,10 @@ TEST_F(Canvases, CostNothingInTheWorldWhileTheyWalk) {
         Box("Text", name, {0, 0, 100, 20})->AddComponent<Label>()->SetText("朋友 " + std::to_string(i));
         names.push_back(name);
     }
-    for (int i = 0; i < 3; ++i) app->RunFrame();
+    RunFrames(3);
+    // The canvas of the screen and all names, also those below that canvas
     EXPECT_EQ(Canvas::Roots().size(), 21u);
+
     const uint64_t built = CanvasDrawing::BuildCount();
     const size_t allocations = Allocations();
     for (int i = 0; i < 10; ++i) {
@@ -239,28 +284,32 @@ TEST_F(Canvases, CostNothingInTheWorldWhileTheyWalk) {
     }
     EXPECT_EQ(CanvasDrawing::BuildCount(), built);
     EXPECT_EQ(Allocations(), allocations);
-    // When the camera comes close, text is rendered again with more pixels.
-    const size_t before = names[0]->GetComponent<Canvas>()->Drawing().Chunks()[0]->version;
+
+    // One metre from the names, their text is rendered again with more pixels.
+    const auto readVersion = [&] { return names[0]->GetComponent<Canvas>()->Drawing().Chunks()[0]->version; };
+    const size_t before = readVersion();
     camera->Transform().SetPosition({0, 0, 4});
     app->RunFrame();
-    EXPECT_GT(names[0]->GetComponent<Canvas>()->Drawing().Chunks()[0]->version, before);
+    EXPECT_GT(readVersion(), before);
 }
 
-TEST_F(Canvases, CostNothingInTheWorldWithoutACamera) {
+TEST_F(Canvases, CanvasInWorldIsNotRebuiltWhileThereIsNoCamera) {
     SceneObject* sign = SceneObject::Create("Sign", nullptr, true);
     sign->AddComponent<Canvas>()->SetMode(CanvasMode::World);
     Box("Text", sign, {0, 0, 100, 20})->AddComponent<Label>()->SetText("Hello");
-    for (int i = 0; i < 3; ++i) app->RunFrame();
+    RunFrames(3);
+
     const uint64_t built = CanvasDrawing::BuildCount();
     app->RunFrame();
     EXPECT_EQ(CanvasDrawing::BuildCount(), built);
 }
 
-TEST_F(Canvases, KeepTheirPicturesWhenTheAtlasGrows) {
+TEST_F(Canvases, TextLooksTheSameAfterAtlasOfGlyphsHasGrown) {
     auto* label = Add<Label>("Text", {0, 0, 100, 50});
     label->SetFontSize(40);
     label->SetText("国");
-    const auto ink = [&] {
+    // Returns the brightness of all pixels in the lower left corner, where the text is.
+    const auto measureInk = [&] {
         Painter painter(400, 300, Colour::Black());
         painter.PaintCanvases();
         float sum = 0;
@@ -268,8 +317,10 @@ TEST_F(Canvases, KeepTheirPicturesWhenTheAtlasGrows) {
         return sum;
     };
     app->RunFrame();
-    const float seen = ink();
-    EXPECT_GT(seen, 100);
+    const float inkBefore = measureInk();
+    EXPECT_GT(inkBefore, 100);  // the text is visible
+
+    // Fill the atlas with larger and larger glyphs, until it has to grow or to start anew.
     const float size = Atlas::Shared().Size();
     const uint32_t generation = Atlas::Shared().Generation();
     SceneObject* elsewhere = SceneObject::Create("Elsewhere", nullptr, true);
@@ -280,16 +331,17 @@ TEST_F(Canvases, KeepTheirPicturesWhenTheAtlasGrows) {
         other->SetText("国");
         app->RunFrame();
     }
-    EXPECT_EQ(ink(), seen);
+    EXPECT_EQ(measureInk(), inkBefore);
 }
 
 namespace {
 
 /// Returns the positions of all vertices that the canvas draws, in drawing order.
-std::vector<Vector3> Drawn(const Canvas& canvas) {
+std::vector<Vector3> ListDrawnVertices(const Canvas& canvas) {
     std::vector<Vector3> points;
     for (const auto& chunk : canvas.Drawing().Chunks()) {
-        if (chunk->nestedCanvas) std::ranges::copy(Drawn(*chunk->nestedCanvas), std::back_inserter(points));
+        if (chunk->nestedCanvas)
+            std::ranges::copy(ListDrawnVertices(*chunk->nestedCanvas), std::back_inserter(points));
         for (const uint32_t index : chunk->mesh.indices) {
             const Vector3 point = chunk->mesh.vertices[index].position;
             points.push_back(canvas.Rectangle().WorldMatrix().TransformPoint(point));
@@ -300,14 +352,14 @@ std::vector<Vector3> Drawn(const Canvas& canvas) {
 
 }  // namespace
 
-/// After each change of the hierarchy, a canvas must draw the same as if it had been built anew.
-TEST_F(Canvases, FollowEveryChangeOfTheHierarchy) {
+TEST_F(Canvases, CanvasDrawsTheSameAfterEachRandomChangeAsWhenBuiltAnew) {
     std::mt19937 random(7);
     const auto below = [&](size_t count) { return static_cast<int>(random() % count); };
     const auto texture = Asset<Texture>::Make(2, 2);
     SceneObject* top = Box("Top", canvas, {0, 0, 400, 300});
     std::vector<Ref<SceneObject>> objects{top};
     for (int step = 0; step < 400; ++step) {
+        // Change a random object below `top`.
         std::erase_if(objects, [](const auto& object) { return !object; });
         SceneObject& object = *objects[random() % objects.size()];
         SceneObject& other = *objects[random() % objects.size()];
@@ -327,6 +379,7 @@ TEST_F(Canvases, FollowEveryChangeOfTheHierarchy) {
             case 4:
             case 5:
             case 6: {
+                // Enable or disable a canvas, a clip or a group on the object.
                 auto* part = change == 4   ? static_cast<CanvasPart*>(object.GetOrAddComponent<Canvas>())
                              : change == 5 ? static_cast<CanvasPart*>(object.GetOrAddComponent<Clip>())
                                            : object.GetOrAddComponent<CanvasGroup>();
@@ -337,26 +390,29 @@ TEST_F(Canvases, FollowEveryChangeOfTheHierarchy) {
                 object.Transform().SetLocalPosition({static_cast<float>(below(200)), 10, 0});
                 break;
             default:
+                // Add an image below the object.
                 if (objects.size() > 60) break;
                 const Rectangle place{static_cast<float>(below(99)), static_cast<float>(below(99)), 80, 60};
-                Image* image = Coloured(&object, place, red);
+                Image* image = AddImage(&object, place, red);
                 if (below(3) == 0) image->SetSprite(Sprite::Of(texture));
                 objects.push_back(&image->Owner());
         }
         app->RunFrame();
         Canvas& whole = *canvas->GetComponent<Canvas>();
-        const std::vector<Vector3> seen = Drawn(whole);
+        const std::vector<Vector3> drawnAfterChange = ListDrawnVertices(whole);
+
+        // Hiding and showing the canvas builds it anew.
         canvas->SetActive(false);
         canvas->SetActive(true);
         app->RunFrame();
-        ASSERT_EQ(seen, Drawn(whole)) << "after step " << step;
+        ASSERT_EQ(drawnAfterChange, ListDrawnVertices(whole)) << "after step " << step;
     }
 }
 
 namespace {
 
 /// Requests another rebuild each time it's rebuilt, as a blinking caret does.
-class Restless : public Component, public CanvasElement {
+class RestlessElement : public Component, public CanvasElement {
 public:
     std::vector<RebuildStage> stages;
     void Rebuild(RebuildStage stage) override {
@@ -367,17 +423,19 @@ public:
 
 }  // namespace
 
-TEST_F(Canvases, RebuildInStagesAndOnlyOnceAFrame) {
-    const auto restless = SceneObject::Create("Restless")->AddComponent<Restless>();
-    RebuildQueue::Register(restless.Get());
-    RebuildQueue::Register(restless.Get());
+TEST_F(Canvases, RegisteredElementIsRebuiltOncePerStageInEachFrame) {
+    const auto element = SceneObject::Create("Restless")->AddComponent<RestlessElement>();
+    RebuildQueue::Register(element.Get());
+    RebuildQueue::Register(element.Get());  // the second call must not cause a second rebuild
     for (int frame = 0; frame < 3; ++frame) {
-        restless->stages.clear();
+        element->stages.clear();
         app->RunFrame();
-        EXPECT_THAT(restless->stages,
+        EXPECT_THAT(element->stages,
                     testing::ElementsAre(RebuildStage::PreRender, RebuildStage::LatePreRender));
     }
-    restless->Owner().Destroy();
+
+    // A destroyed element leaves the queue.
+    element->Owner().Destroy();
     app->RunFrame();
     EXPECT_TRUE(RebuildQueue::Empty());
 }

@@ -36,7 +36,9 @@ struct Dropper : Notes, DropHandler {
 
 }  // namespace
 
-/// A panel with two buttons side by side.
+/// Each test starts with a panel of 200 x 100 pixels in the screen's lower left corner. Its children `left`
+/// and `right` are images that cover one half each. All three log when the pointer enters or leaves them.
+/// Tests add components that log more. A line of the log has the event and the object's name: "down left".
 class Events : public UiStage {
 protected:
     Events() {
@@ -46,217 +48,232 @@ protected:
         right = Box("right", &panel->Owner(), {100, 0, 100, 100})->AddComponent<Image>();
         for (Image* image : {panel, left, right}) image->Owner().AddComponent<Hoverer>();
     }
-    Lines Log() { return std::exchange(g_log, {}); }
+    /// Returns what was logged since the last call.
+    Lines TakeLog() { return std::exchange(g_log, {}); }
+    /// Moves the mouse over `left`, and forgets what that has logged.
+    void HoverLeft() {
+        input.MoveMouse({50, 50});
+        app->RunFrame();
+        TakeLog();
+    }
+    /// Returns the names of all objects under a position on the screen, from front to back.
+    static Lines ListObjectsAt(Vector2 position) {
+        PointerData pointer;
+        pointer.position = position;
+        std::vector<RaycastResult> hits;
+        EventSystem::Current()->RaycastAll(pointer, hits);
+        Lines names;
+        for (const RaycastResult& hit : hits) names.push_back(hit.object->Name());
+        return names;
+    }
 
+    static constexpr int LeftButton = 0, RightButton = 1;
     Image *panel, *left, *right;
 };
 
-TEST_F(Events, EnterAndLeaveEveryObjectUpToWhatTheyHaveInCommon) {
+TEST_F(Events, PointerEntersAndLeavesParentsOnlyWithLastChild) {
     input.MoveMouse({50, 50});
     app->RunFrame();
-    EXPECT_EQ(Log(), (Lines{"enter left", "enter panel"}));
+    EXPECT_EQ(TakeLog(), (Lines{"enter left", "enter panel"}));
+
+    // Both images are on the panel, so the pointer stays over the panel.
     input.MoveMouse({150, 50});
     app->RunFrame();
-    EXPECT_EQ(Log(), (Lines{"exit left", "enter right"}));
+    EXPECT_EQ(TakeLog(), (Lines{"exit left", "enter right"}));
+
+    // The pointer passes through the right image now, and hits the panel behind it.
     right->raycastTarget = false;
     app->RunFrame();
-    EXPECT_EQ(Log(), (Lines{"exit right"}));
+    EXPECT_EQ(TakeLog(), (Lines{"exit right"}));
+
     input.MoveMouse({300, 200});
     app->RunFrame();
-    EXPECT_EQ(Log(), (Lines{"exit panel"}));
+    EXPECT_EQ(TakeLog(), (Lines{"exit panel"}));
 }
 
-TEST_F(Events, CountNoClickWhenAnotherWindowTakesTheFocus) {
+TEST_F(Events, PressIsNoClickIfWindowLosesFocusBeforeRelease) {
     left->Owner().AddComponent<Presser>();
-    input.MoveMouse({50, 50});
-    app->RunFrame();
-    Log();
+    HoverLeft();
+
     input.PressButton();
     app->RunFrame();
     app->SetFocus(false);
     input.ReleaseButton();
     app->RunFrame();
-    EXPECT_EQ(Log(), (Lines{"down left", "up left"}));
+    EXPECT_EQ(TakeLog(), (Lines{"down left", "up left"}));  // no "click left"
 }
 
-TEST_F(Events, GoToTheNearestOneThatTakesTheirKind) {
+TEST_F(Events, EventGoesToNearestParentThatHandlesItsKind) {
     panel->Owner().AddComponent<Presser>();
     panel->Owner().AddComponent<Dragger>();
     Click({50, 50});
-    Log();
+    TakeLog();  // has "enter" lines, too
+
+    // The left image handles no presses yet, so its parent gets them.
     Click({50, 50});
-    EXPECT_EQ(Log(), (Lines{"down panel", "up panel", "click panel"}));
+    EXPECT_EQ(TakeLog(), (Lines{"down panel", "up panel", "click panel"}));
+
     left->Owner().AddComponent<Presser>();
     Click({50, 50});
-    EXPECT_EQ(Log(), (Lines{"down left", "up left", "click left"}));
+    EXPECT_EQ(TakeLog(), (Lines{"down left", "up left", "click left"}));
+
+    // The panel still handles drags. Nobody handles drops.
     EXPECT_EQ(FindHandler<DragHandler>(&left->Owner()), &panel->Owner());
     EXPECT_EQ(FindHandler<DropHandler>(&left->Owner()), nullptr);
 }
 
-TEST_F(Events, ADragIsNoClickAndEndsInADrop) {
+TEST_F(Events, DragEndsWithDropInsteadOfClick) {
     left->Owner().AddComponent<Presser>();
     panel->Owner().AddComponent<Dragger>();
     right->Owner().AddComponent<Dropper>();
-    Drag({50, 50}, {53, 50});  // too short
-    EXPECT_THAT(Log(), testing::Contains("click left"));
+    // This is still a click, because EventSystem::dragThreshold is 10 pixels.
+    Drag({50, 50}, {53, 50});
+    EXPECT_THAT(TakeLog(), testing::Contains("click left"));
+
     Drag({50, 50}, {150, 50});
-    Lines log = Log();
+    Lines log = TakeLog();
     std::erase_if(
         log, [](const std::string& line) { return line.starts_with("enter") || line.starts_with("exit"); });
     EXPECT_EQ(log, (Lines{"down left", "begin panel", "up left", "drag panel", "drop right", "end panel"}));
+
+    // A stale press is one that was meant for an object which the last click has hidden. But a drag is no
+    // click: the object has disappeared because it was scrolled away.
     left->Owner().SetActive(false);
     Click({150, 50});
-    EXPECT_FALSE(EventSystem::Current()->ActiveModule()->PressWasStale()) << "it was scrolled away";
+    EXPECT_FALSE(EventSystem::Current()->ActiveModule()->PressWasStale());
 }
 
-TEST_F(Events, OtherButtonsPressAndLetGoButNeitherClickNorDrag) {
+TEST_F(Events, RightButtonNeitherClicksNorDrags) {
     left->Owner().AddComponent<Presser>();
     panel->Owner().AddComponent<Dragger>();
-    input.MoveMouse({50, 50});
+    HoverLeft();
+
+    // While the right button is held, the left one clicks as usual.
+    input.PressButton(RightButton);
     app->RunFrame();
-    Log();
-    input.PressButton(1);
+    input.PressButton(LeftButton);
     app->RunFrame();
-    input.PressButton(0);
+    input.ReleaseButton(LeftButton);
     app->RunFrame();
-    input.ReleaseButton(0);
-    app->RunFrame();
-    EXPECT_EQ(Log(), (Lines{"down left", "down left", "up left", "click left"}));
+    EXPECT_EQ(TakeLog(), (Lines{"down left", "down left", "up left", "click left"}));
+
+    // With the left button, moving this far would be a drag.
     input.MoveMouse({90, 50});
     app->RunFrame();
-    input.ReleaseButton(1);
+    input.ReleaseButton(RightButton);
     app->RunFrame();
-    EXPECT_EQ(Log(), (Lines{"up left"}));
+    EXPECT_EQ(TakeLog(), (Lines{"up left"}));
 }
 
-TEST_F(Events, AButtonIsLetGoWhenAnotherOneIsPressedInTheSameFrame) {
+TEST_F(Events, ReleaseAndNextPressInSameFrameAreBothSent) {
     left->Owner().AddComponent<Presser>();
     right->Owner().AddComponent<Presser>();
     input.MoveMouse({50, 50});
     input.PressButton();
     app->RunFrame();
-    Log();
+    TakeLog();
+
     input.ReleaseButton();
     input.MoveMouse({150, 50});
     input.PressButton();
     app->RunFrame();
-    EXPECT_EQ(Log(), (Lines{"up left", "click left", "exit left", "enter right", "down right"}));
+    EXPECT_EQ(TakeLog(), (Lines{"up left", "click left", "exit left", "enter right", "down right"}));
+
     input.ReleaseButton();
     app->RunFrame();
-    EXPECT_EQ(Log(), (Lines{"up right", "click right"}));
+    EXPECT_EQ(TakeLog(), (Lines{"up right", "click right"}));
 }
 
-TEST_F(Events, AClickMaySwitchTheEventSystemOff) {
+TEST_F(Events, ClickThatDisablesEventSystemIsHandledOnce) {
+    EventSystem& system = *EventSystem::Current();
     int clicks = 0;
     left->Owner().AddComponent<Button>()->onClick += [&] {
         ++clicks;
-        EventSystem::Current()->SetEnabled(false);
+        system.SetEnabled(false);
     };
-    EventSystem& system = *EventSystem::Current();
-    for (int i = 1; i <= 2; ++i) {
+    for (int expectedClicks = 1; expectedClicks <= 2; ++expectedClicks) {
         Click({50, 50});
-        EXPECT_EQ(clicks, i);
+        EXPECT_EQ(clicks, expectedClicks);
         EXPECT_EQ(left->Owner().GetComponent<Button>()->State(), SelectionState::Selected);
         system.SetEnabled(true);
     }
 }
 
-TEST_F(Events, TheRestOfADoubleClickIsNotMeantForWhatAWindowHasHidden) {
+TEST_F(Events, QuickPressIsStaleAfterClickHasHiddenButton) {
+    // A press is stale if it was probably meant for an object that the last click has hidden. That's a press
+    // within 0.5 seconds and 40 pixels of the click.
     left->Owner().AddComponent<Button>()->onClick += [&] { left->Owner().SetActive(false); };
     app->RunFrame();
-    const InputModule& module = *EventSystem::Current()->ActiveModule();
-    const auto clickAfter = [&](float seconds, Vector2 place) {
+    const auto waitAndClick = [&](float seconds, Vector2 place) {
         app->RunFrame(seconds);
         Click(place);
-        return module.PressWasStale();
+        return EventSystem::Current()->ActiveModule()->PressWasStale();
     };
-    EXPECT_FALSE(clickAfter(1, {50, 50}));
-    EXPECT_TRUE(clickAfter(0.2f, {52, 50}));
-    EXPECT_FALSE(clickAfter(0.1f, {150, 50})) << "that was aimed at";
-    EXPECT_FALSE(clickAfter(0.5f, {50, 50}));
-    left->Owner().SetActive(true);
+    EXPECT_FALSE(waitAndClick(1, {50, 50}));  // this click hides the button
+    EXPECT_TRUE(waitAndClick(0.2f, {52, 50}));
+    EXPECT_FALSE(waitAndClick(0.1f, {150, 50}));  // too far away: meant for the right image
+    EXPECT_FALSE(waitAndClick(0.5f, {50, 50}));   // the right image was clicked last, and is still there
+}
+
+TEST_F(Events, QuickTouchIsStaleAfterTouchHasHiddenButton) {
+    left->Owner().AddComponent<Button>()->onClick += [&] { left->Owner().SetActive(false); };
+    app->RunFrame();
+
+    // The first touch hides the button. A second one that follows quickly was still meant for it.
     input.Touch(3, TouchPhase::Began, {50, 50});
     app->RunFrame();
     input.Touch(3, TouchPhase::Ended, {50, 50});
     app->RunFrame();
+
     input.Touch(4, TouchPhase::Began, {50, 50});
     app->RunFrame();
-    EXPECT_TRUE(module.PressWasStale());
+    EXPECT_TRUE(EventSystem::Current()->ActiveModule()->PressWasStale());
 }
 
-TEST_F(Events, FingersPressToo) {
+TEST_F(Events, FingerCausesSameEventsAsMouse) {
     left->Owner().AddComponent<Presser>();
-    input.Touch(3, TouchPhase::Began, {50, 50});
+    constexpr int Finger = 3;
+    input.Touch(Finger, TouchPhase::Began, {50, 50});
     app->RunFrame();
-    EXPECT_TRUE(EventSystem::Current()->IsPointerOver(3));
-    input.Touch(3, TouchPhase::Ended, {51, 50});
+    EXPECT_TRUE(EventSystem::Current()->IsPointerOver(Finger));
+
+    // A finger that was lifted isn't over anything.
+    input.Touch(Finger, TouchPhase::Ended, {51, 50});
     app->RunFrame();
-    EXPECT_FALSE(EventSystem::Current()->IsPointerOver(3));
-    EXPECT_EQ(Log(), (Lines{"enter left", "enter panel", "down left", "up left", "click left", "exit left",
-                            "exit panel"}));
+    EXPECT_FALSE(EventSystem::Current()->IsPointerOver(Finger));
+    EXPECT_EQ(TakeLog(), (Lines{"enter left", "enter panel", "down left", "up left", "click left",
+                                "exit left", "exit panel"}));
 }
 
-TEST_F(Events, PassWhatDoesNotBlockThem) {
-    PointerData pointer;
-    pointer.position = {50, 50};
-    std::vector<RaycastResult> hits;
-    const auto names = [&] {
-        EventSystem::Current()->RaycastAll(pointer, hits);
-        Lines found;
-        for (const RaycastResult& hit : hits) found.push_back(hit.object->Name());
-        return found;
-    };
-    EXPECT_EQ(names(), (Lines{"left", "panel"}));
+TEST_F(Events, PointerHitsWhatIsVisibleAndBlocksPointers) {
+    EXPECT_EQ(ListObjectsAt({50, 50}), (Lines{"left", "panel"}));
     left->Owner().AddComponent<CanvasGroup>()->blocksPointers = false;
-    EXPECT_EQ(names(), (Lines{"panel"}));
-    // Pointers don't hit what a clip hides.
+    EXPECT_EQ(ListObjectsAt({50, 50}), (Lines{"panel"}));
+
+    // Only the lower left corner of this image is visible, 20 x 20 pixels.
     SceneObject* view = Box("view", canvas, {0, 0, 20, 20});
     view->AddComponent<Clip>();
-    Box("hidden", view, {0, 0, 100, 100})->AddComponent<Image>();
-    EXPECT_EQ(names(), (Lines{"panel"}));
-    pointer.position = {10, 10};
-    EXPECT_EQ(names(), (Lines{"hidden", "panel"}));
-    // Pointers also hit objects on canvases within this canvas.
-    SceneObject* inner = Box("inner", canvas, {0, 0, 20, 20});
-    inner->AddComponent<Canvas>();
-    Box("deep", inner, {0, 0, 20, 20})->AddComponent<Image>();
-    EXPECT_EQ(names(), (Lines{"deep", "hidden", "panel"}));
+    Box("clipped", view, {0, 0, 100, 100})->AddComponent<Image>();
+    EXPECT_EQ(ListObjectsAt({50, 50}), (Lines{"panel"}));
+    EXPECT_EQ(ListObjectsAt({10, 10}), (Lines{"clipped", "panel"}));
+
+    // This image is on a canvas within the canvas.
+    SceneObject* innerCanvas = Box("inner", canvas, {0, 0, 20, 20});
+    innerCanvas->AddComponent<Canvas>();
+    Box("deep", innerCanvas, {0, 0, 20, 20})->AddComponent<Image>();
+    EXPECT_EQ(ListObjectsAt({10, 10}), (Lines{"deep", "clipped", "panel"}));
 }
 
-TEST_F(Events, ReachCanvasesInTheWorldThroughTheirCamera) {
-    const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
-    camera->Transform().SetPosition({0, 0, -5});
-    SceneObject* sign = SceneObject::Create("Sign", nullptr, true);
-    const auto world = sign->AddComponent<Canvas>();
-    world->SetMode(CanvasMode::World);
-    world->camera = camera;
-    const auto caster = sign->AddComponent<GraphicRayCaster>();
-    SceneObject* face = SceneObject::Create("Face", sign, true);
-    face->AddComponent<Image>();
-    sign->Transform().SetLocalPose({}, {}, Vector3::One() * 0.01f);
-    PointerData pointer;
-    pointer.position = {200, 150};  // the screen's middle
-    std::vector<RaycastResult> hits;
-    caster->Cast(pointer, hits);
-    ASSERT_EQ(hits.size(), 1u);
-    EXPECT_NEAR(hits[0].distance, 5 - camera->nearPlane, 1e-4f);
-    EXPECT_EQ(hits[0].worldPosition, (Vector3{0, 0, 0}));
-    EXPECT_EQ(hits[0].worldNormal, (Vector3{0, 0, -1}));
-    pointer.position.x = 380;
-    hits.clear();
-    caster->Cast(pointer, hits);
-    EXPECT_TRUE(hits.empty());
-    // A canvas can't be pressed from behind.
-    pointer.position.x = 200;
-    sign->Transform().SetEuler({0, 180, 0});
-    caster->Cast(pointer, hits);
-    EXPECT_TRUE(hits.empty());
-}
-
-TEST_F(Events, ReachWhatCoversAWidgetBeforeTheWidget) {
-    const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
-    camera->Transform().SetPosition({0, 0, -5});
-    const auto sign = [&](float distance) {
+/// Each test starts with a camera at (0, 0, -5) that looks at the origin. The middle of the screen, (200,
+/// 150), shows the origin.
+class EventsInWorld : public Events {
+protected:
+    EventsInWorld() {
+        camera = SceneObject::Create("Camera")->AddComponent<Camera>().Get();
+        camera->Transform().SetPosition({0, 0, -5});
+    }
+    /// Creates a canvas at this distance from the camera.
+    SceneObject* AddCanvas(float distance) {
         SceneObject* object = SceneObject::Create("Sign", nullptr, true);
         const auto world = object->AddComponent<Canvas>();
         world->SetMode(CanvasMode::World);
@@ -264,47 +281,80 @@ TEST_F(Events, ReachWhatCoversAWidgetBeforeTheWidget) {
         object->AddComponent<GraphicRayCaster>();
         object->Transform().SetPosition({0, 0, distance - 5});
         return object;
-    };
-    const auto face = [](const char* name, SceneObject* parent, float nearer) {
+    }
+    /// Adds an image that is this much nearer to the camera than its canvas.
+    static void AddImage(const char* name, SceneObject* parent, float nearer = 0) {
         SceneObject* object = SceneObject::Create(name, parent, true);
         object->AddComponent<Image>();
         object->Transform().SetLocalPosition({0, 0, -nearer});
-    };
-    face("near", sign(4), 0);
-    SceneObject* far = sign(5);
-    face("covered", far, 2);
-    face("far", far, 0);
-    PointerData pointer;
-    pointer.position = {200, 150};  // the screen's middle
-    std::vector<RaycastResult> hits;
-    EventSystem::Current()->RaycastAll(pointer, hits);
-    Lines found;
-    for (const RaycastResult& hit : hits) found.push_back(hit.object->Name());
-    EXPECT_EQ(found, (Lines{"near", "far", "covered"}));
+    }
+    /// Returns what a pointer hits on one canvas.
+    static std::vector<RaycastResult> CastOnCanvas(SceneObject& sign, Vector2 position) {
+        PointerData pointer;
+        pointer.position = position;
+        std::vector<RaycastResult> hits;
+        sign.GetComponent<GraphicRayCaster>()->Cast(pointer, hits);
+        return hits;
+    }
+
+    Camera* camera;
+};
+
+TEST_F(EventsInWorld, PointerHitsCanvasOnlyFromInFront) {
+    SceneObject* sign = AddCanvas(5);  // metres from the camera
+    AddImage("Face", sign);
+    sign->Transform().SetLocalScale(Vector3::One() * 0.01f);  // the image is a metre wide now
+
+    const std::vector<RaycastResult> hits = CastOnCanvas(*sign, {200, 150});
+    ASSERT_EQ(hits.size(), 1u);
+    EXPECT_NEAR(hits[0].distance, 5 - camera->nearPlane, 1e-4f);
+    EXPECT_EQ(hits[0].worldPosition, (Vector3{0, 0, 0}));
+    EXPECT_EQ(hits[0].worldNormal, (Vector3{0, 0, -1}));
+
+    // Beside the image, there's nothing to hit.
+    EXPECT_TRUE(CastOnCanvas(*sign, {380, 150}).empty());
+
+    // The canvas turns its back to the camera.
+    sign->Transform().SetEuler({0, 180, 0});
+    EXPECT_TRUE(CastOnCanvas(*sign, {200, 150}).empty());
 }
 
-TEST_F(Events, GoOnBesideACanvasWithoutARectangle) {
+TEST_F(EventsInWorld, CoveredImageIsHitAfterItsCoverEvenIfNearerToCamera) {
+    AddImage("near", AddCanvas(4));
+    // On one canvas, later images cover earlier ones, whatever their distance is. So "far" covers "covered".
+    SceneObject* farCanvas = AddCanvas(5);
+    AddImage("covered", farCanvas, 2);
+    AddImage("far", farCanvas);
+    EXPECT_EQ(ListObjectsAt({200, 150}), (Lines{"near", "far", "covered"}));
+}
+
+TEST_F(Events, CanvasWithoutRectangleDisturbsNeitherPointersNorLayout) {
+    // Adding such a canvas logs an error.
     Logger::Shared().SetEnabled(false);
     SceneObject* plain = SceneObject::Create("Plain");
     plain->AddComponent<Canvas>();
     plain->AddComponent<GraphicRayCaster>();
     Logger::Shared().SetEnabled(true);
+
     left->Owner().AddComponent<LayoutElement>()->SetMinHeight(40);
     left->Owner().AddComponent<SizeFitter>()->vertical = FitMode::Preferred;
     input.MoveMouse({50, 20});
     app->RunFrame();
-    EXPECT_EQ(Log(), (Lines{"enter left", "enter panel"}));
+    EXPECT_EQ(TakeLog(), (Lines{"enter left", "enter panel"}));
     EXPECT_EQ(left->Rectangle().Rect().height, 40);
 }
 
-TEST_F(Events, OnlyOneModuleActs) {
+TEST_F(Events, OnlyOneOfTwoInputModulesReportsClick) {
     left->Owner().AddComponent<Presser>();
+    // The fixture's event system has a module already.
     SceneObject& holder = EventSystem::Current()->Owner();
     holder.AddComponent<StandardInputModule>();
     Click({50, 50});
     EXPECT_EQ(std::ranges::count(g_log, "click left"), 1);
+
+    // When the first module is disabled, the second one takes over.
     holder.GetComponent<StandardInputModule>()->SetEnabled(false);
-    Log();
+    TakeLog();
     Click({50, 50});
     EXPECT_EQ(std::ranges::count(g_log, "click left"), 1);
 }

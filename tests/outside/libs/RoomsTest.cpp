@@ -1,6 +1,4 @@
 #include <AL/al.h>
-#include <AL/alc.h>
-#include <AL/alext.h>
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <opus/opus.h>
@@ -20,6 +18,7 @@
 #include "outside/server/rooms/Programme.h"
 #include "outside/server/rooms/Rooms.h"
 #include "tests/outside/libs/BreakConnections.h"
+#include "tests/outside/libs/LoopbackMixer.h"
 
 namespace outside::test {
 
@@ -28,13 +27,15 @@ using rooms::Kind;
 
 constexpr int Rate = 48000;
 
-/// Returns the function with this name from the user's own copy of the client's library for voice rooms.
-#define OF(user, function) (user).Find<decltype(::function)>(#function)
+/// Returns the function with this name from the user's own copy of the client's library for voice rooms. So
+/// FUNCTION_OF(ann, rtc_nearroom_stop)() lets Ann's client leave the near room.
+#define FUNCTION_OF(user, function) (user).Find<decltype(::function)>(#function)
 
 /// A user with their own copy of libqelb_rtc.so, the client's library for voice rooms. So the users can join
 /// and leave rooms independently. All copies share this process's frame_update() and its OpenAL context.
 class User {
 public:
+    /// `pitch`: frequency of the tone that stands for the user's voice; 0 for a silent user.
     explicit User(uint64_t role, double pitch = 0) : role(role), m_pitch(pitch) {
         const std::string original = BUILD_FOLDER "/bin/libqelb_rtc.so";
         const std::string copy = testing::TempDir() + "ostrel-rtc-" + std::to_string(getpid()) + "-" +
@@ -43,20 +44,20 @@ public:
         m_library = dlopen(copy.c_str(), RTLD_NOW | RTLD_LOCAL);
         std::filesystem::remove(copy);
         if (!m_library) throw std::runtime_error(dlerror());
-        OF(*this, rtc_init)();
-        Talk = OF(*this, rtc_nearroom_send_external_audio_sample);
+        FUNCTION_OF(*this, rtc_init)();
+        Talk = FUNCTION_OF(*this, rtc_nearroom_send_external_audio_sample);
         const auto countEvent = [](int32_t type, uint64_t, void* host) {
             if (type == 100) ++static_cast<User*>(host)->joined;
         };
-        OF(*this, rtc_nearroom_set_event_callback)(countEvent, this);
-        OF(*this, rtc_liveroom_set_event_callback)(countEvent, this);
+        FUNCTION_OF(*this, rtc_nearroom_set_event_callback)(countEvent, this);
+        FUNCTION_OF(*this, rtc_liveroom_set_event_callback)(countEvent, this);
         const auto keep = [](void* message, int32_t length, void* host) {
             static_cast<User*>(host)->heard.assign(static_cast<char*>(message), static_cast<size_t>(length));
             frame_memory_free(message);
         };
-        OF(*this, rtc_nearroom_set_message_callback)(keep, this);
+        FUNCTION_OF(*this, rtc_nearroom_set_message_callback)(keep, this);
     }
-    ~User() { OF(*this, rtc_uninit)(); }
+    ~User() { FUNCTION_OF(*this, rtc_uninit)(); }
 
     template <typename Function>
     Function* Find(const char* name) const {
@@ -73,8 +74,11 @@ public:
     }
 
     const uint64_t role;
+    /// The function that sends the user's voice. At first, it sends it to the near room.
     decltype(&rtc_nearroom_send_external_audio_sample) Talk;
+    /// How often the near room or the live room has reported that the user has joined.
     int joined = 0;
+    /// The last text message that the near room has delivered.
     std::string heard;
 
 private:
@@ -84,6 +88,8 @@ private:
     int16_t m_piece[Rate / 100];
 };
 
+/// Sound that the users have heard together. As each voice has its own pitch, a test can tell how loud each
+/// one was.
 struct Heard {
     std::vector<float> left, right;
 
@@ -103,6 +109,7 @@ struct Heard {
         }
         return sum / static_cast<double>(samples.size());
     }
+    // The amplitude of a tone in the left channel, in the right one, and in both together
     double Left(double pitch) const { return Of(left, pitch); }
     double Right(double pitch) const { return Of(right, pitch); }
     double Both(double pitch) const { return Left(pitch) + Right(pitch); }
@@ -115,23 +122,16 @@ struct Heard {
     }
 };
 
+// Directions from which a voice comes, in degrees
+constexpr float FromTheRight = 0, FromAhead = 90, FromTheLeft = 180;
+/// The usual volume. The flag for conferences makes a voice equally loud at all distances.
+constexpr int32_t NormalVolume = 2, ConferenceVolume = 0x8000 | NormalVolume;
+
+/// Fixture with a server for voice rooms, and with an OpenAL device whose output the tests can read. There
+/// are no users yet.
 class RoomsTest : public testing::Test {
 protected:
     explicit RoomsTest(const std::filesystem::path& content = {}) : server({.contentFolder = content}) {
-        const auto open = reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(
-            alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
-        m_render =
-            reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(nullptr, "alcRenderSamplesSOFT"));
-        m_device = open(nullptr);
-        const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
-                                     ALC_STEREO_SOFT,
-                                     ALC_FORMAT_TYPE_SOFT,
-                                     ALC_FLOAT_SOFT,
-                                     ALC_FREQUENCY,
-                                     Rate,
-                                     0};
-        m_context = alcCreateContext(m_device, attributes);
-        alcMakeContextCurrent(m_context);
         rooms = std::make_shared<rooms::Rooms>(server);
         server.OnSocket("/rooms", [this](const Request&, Socket socket) { rooms->AcceptSocket(socket); });
         server.Start();
@@ -142,33 +142,49 @@ protected:
         frame_update();
         frame_uninit();
         EXPECT_EQ(qelb_live_buffers(), 0);
-        alcMakeContextCurrent(nullptr);
-        alcDestroyContext(m_context);
-        alcCloseDevice(m_device);
     }
 
     User& Add(uint64_t role, double pitch = 0) {
         return *users.emplace_back(std::make_unique<User>(role, pitch));
     }
+    /// Returns a new token with which this role can enter the room.
     std::string Token(const std::string& room, Kind kind, uint64_t role) {
         std::string token;
         server.Run([&] { token = rooms->IssueToken(room, kind, role); });
         return token;
     }
-    void EnterNear(User& user) {
+    void EnterNearRoom(User& user) {
         const std::string token = Token("near-1", Kind::Near, user.role);
-        EXPECT_EQ(OF(user, rtc_nearroom_start)(nullptr, token.c_str(), "near-1", user.role, 1), 0);
+        EXPECT_EQ(FUNCTION_OF(user, rtc_nearroom_start)(nullptr, token.c_str(), "near-1", user.role, 1), 0);
+    }
+    /// Lets the user join the room "call", and sends the user's voice there.
+    void EnterCall(User& user) {
+        const std::string token = Token("call", Kind::Call, user.role);
+        FUNCTION_OF(user, rtc_phoneroom_start)(nullptr, token.c_str(), "call", user.role, 1);
+        user.Talk = FUNCTION_OF(user, rtc_phoneroom_send_external_audio_sample);
+    }
+    /// Lets `listener` hear the voice of the role `speaker` in the near room. `direction`: in degrees.
+    /// `distance`: in metres.
+    static void Subscribe(User& listener, uint64_t speaker, float direction, float distance) {
+        const auto subscribe = FUNCTION_OF(listener, rtc_nearroom_subscribe_stream_with_position);
+        subscribe(speaker, direction, 0, distance, NormalVolume, 1);
+    }
+    /// Moves a voice to which `listener` is subscribed.
+    static void MoveVoice(User& listener, uint64_t speaker, float direction, float distance,
+                          int32_t volume = NormalVolume) {
+        const auto move = FUNCTION_OF(listener, rtc_nearroom_update_subscribe_position);
+        move(speaker, direction, 0, distance, volume, 1);
     }
 
     /// Lets all users speak for this long, and returns what is heard. Runs frame_update() and the mixer as
     /// the client does.
-    Heard Listen(std::chrono::milliseconds time) {
+    Heard RunAndListen(std::chrono::milliseconds time) {
         Heard heard;
         for (auto next = std::chrono::steady_clock::now(); time > 0ms; time -= 10ms) {
             for (const auto& user : users) user->Talk(user->Speak(), Rate / 100 * 2);
             frame_update();
             float piece[2 * Rate / 100];
-            m_render(m_device, piece, Rate / 100);
+            m_mixer.Render(piece, Rate / 100);
             for (int i = 0; i < Rate / 100; ++i) {
                 heard.left.push_back(piece[2 * i]);
                 heard.right.push_back(piece[2 * i + 1]);
@@ -187,191 +203,225 @@ protected:
     std::vector<std::unique_ptr<User>> users;
 
 private:
-    ALCdevice* m_device;
-    ALCcontext* m_context;
-    LPALCRENDERSAMPLESSOFT m_render;
+    LoopbackMixer m_mixer{ALC_STEREO_SOFT, Rate};
 };
 
-TEST_F(RoomsTest, TwoHearEachOtherFromWhereTheyStand) {
+TEST_F(RoomsTest, VoicesComeFromTheirDirectionUntilTheyAreMutedOrLeave) {
     User &ann = Add(1, 400), &bob = Add(2, 1000);
-    EnterNear(ann);
-    EnterNear(bob);
-    EXPECT_EQ(ann.joined, 0) << "never from inside the start";
-    Listen(300ms);
+    EnterNearRoom(ann);
+    EnterNearRoom(bob);
+    EXPECT_EQ(ann.joined, 0) << "joining must not be reported during the start";
+    RunAndListen(300ms);
     EXPECT_EQ(ann.joined, 1);
+
     // Bob hears Ann from the right. She hears him from the left, and from farther away.
-    OF(bob, rtc_nearroom_subscribe_stream_with_position)(ann.role, 0, 0, 1, 2, 1);
-    OF(ann, rtc_nearroom_subscribe_stream_with_position)(bob.role, 180, 0, 5, 2, 1);
-    Listen(800ms);
-    const Heard heard = Listen(300ms);
+    Subscribe(bob, ann.role, FromTheRight, 1);
+    Subscribe(ann, bob.role, FromTheLeft, 5);
+    RunAndListen(800ms);
+    const Heard heard = RunAndListen(300ms);
     EXPECT_GT(heard.Right(400), 3 * heard.Left(400));
     EXPECT_GT(heard.Left(1000), 3 * heard.Right(1000));
     EXPECT_GT(heard.Both(400), 2 * heard.Both(1000));
 
-    // If the listener turns round, the voices stay where they are, even before the client passes on their new
-    // directions.
+    // The listener turns round. The voices stay where they are, even before the client passes on their new
+    // directions. Each array contains the direction in which the listener looks, and the upward direction.
     const ALfloat back[] = {0, 0, 1, 0, 1, 0}, ahead[] = {0, 0, -1, 0, 1, 0};
     alListenerfv(AL_ORIENTATION, back);
-    Listen(100ms);
-    const Heard turned = Listen(300ms);
+    RunAndListen(100ms);
+    const Heard turned = RunAndListen(300ms);
     EXPECT_GT(turned.Left(400), 3 * turned.Right(400));
     alListenerfv(AL_ORIENTATION, ahead);
 
-    OF(bob, rtc_nearroom_mute_microphone)(1);
-    Listen(300ms);
-    EXPECT_LT(Listen(200ms).Both(1000), 0.005);
-    OF(ann, rtc_nearroom_stop)();
-    Listen(300ms);
-    EXPECT_LT(Listen(200ms).Both(400), 0.001);
+    // Bob mutes his microphone.
+    FUNCTION_OF(bob, rtc_nearroom_mute_microphone)(1);
+    RunAndListen(300ms);
+    EXPECT_LT(RunAndListen(200ms).Both(1000), 0.005);
+
+    // Ann leaves the room.
+    FUNCTION_OF(ann, rtc_nearroom_stop)();
+    RunAndListen(300ms);
+    EXPECT_LT(RunAndListen(200ms).Both(400), 0.001);
 }
 
-TEST_F(RoomsTest, AVoiceGlidesAndNeverClicks) {
-    User &ann = Add(1, 300), &bob = Add(2);
-    EnterNear(ann);
-    EnterNear(bob);
-    Listen(200ms);
-    const auto place = OF(bob, rtc_nearroom_update_subscribe_position);
-    place(ann.role, 0, 0, 1, 2, 1);
-    Listen(200ms);
-    EXPECT_EQ(Listen(200ms).Both(300), 0) << "nobody has subscribed her";
+TEST_F(RoomsTest, VoiceFollowsItsSubscriptionWithoutClicks) {
     // Bend() measures how sharply the waveform bends. `Smooth`: the highest value for a sound without clicks.
     // For comparison: a 300 Hz tone with an amplitude of 0.27 has 0.0004, a quick fade has up to 0.006, and a
     // sudden cut up to 0.27.
     constexpr float Smooth = 0.02f;
-    OF(bob, rtc_nearroom_subscribe_stream_with_position)(ann.role, 0, 0, 1, 2, 1);
-    EXPECT_LT(Listen(700ms).Bend(), Smooth);
-    place(ann.role, 180, 0, 1, 2, 1);
-    Heard heard = Listen(800ms);
-    EXPECT_LT(heard.Bend(), Smooth);
-    EXPECT_GT(heard.Left(300), heard.Right(300));
-    place(ann.role, 180, 0, 40, 2, 1);
-    Listen(800ms);
-    const double far = Listen(200ms).Both(300);
-    EXPECT_LT(far, heard.Both(300) / 5);
-    place(ann.role, 180, 0, 40, 0x8002, 1);
-    Listen(500ms);
-    EXPECT_GT(Listen(200ms).Both(300), 5 * far) << "distance doesn't count in a conference";
-    for (const auto silence : {OF(ann, rtc_nearroom_mute_microphone), OF(bob, rtc_nearroom_mute_speaker)}) {
-        silence(1);
-        EXPECT_LT(Listen(200ms).Bend(), Smooth);
-        silence(0);
-        EXPECT_LT(Listen(300ms).Bend(), Smooth);
+    User &ann = Add(1, 300), &bob = Add(2);
+    EnterNearRoom(ann);
+    EnterNearRoom(bob);
+    RunAndListen(200ms);
+
+    // A position alone is no subscription.
+    MoveVoice(bob, ann.role, FromTheRight, 1);
+    RunAndListen(200ms);
+    EXPECT_EQ(RunAndListen(200ms).Both(300), 0);
+
+    // The voice begins on the right.
+    Subscribe(bob, ann.role, FromTheRight, 1);
+    EXPECT_LT(RunAndListen(700ms).Bend(), Smooth);
+
+    // It moves to the left.
+    MoveVoice(bob, ann.role, FromTheLeft, 1);
+    const Heard near = RunAndListen(800ms);
+    EXPECT_LT(near.Bend(), Smooth);
+    EXPECT_GT(near.Left(300), near.Right(300));
+
+    // It moves away and gets quieter. In a conference, distance doesn't count.
+    MoveVoice(bob, ann.role, FromTheLeft, 40);
+    RunAndListen(800ms);
+    const double far = RunAndListen(200ms).Both(300);
+    EXPECT_LT(far, near.Both(300) / 5);
+    MoveVoice(bob, ann.role, FromTheLeft, 40, ConferenceVolume);
+    RunAndListen(500ms);
+    EXPECT_GT(RunAndListen(200ms).Both(300), 5 * far);
+
+    // Ann mutes her microphone for a moment, and then Bob his speaker.
+    for (const auto mute :
+         {FUNCTION_OF(ann, rtc_nearroom_mute_microphone), FUNCTION_OF(bob, rtc_nearroom_mute_speaker)}) {
+        mute(1);
+        EXPECT_LT(RunAndListen(200ms).Bend(), Smooth);
+        mute(0);
+        EXPECT_LT(RunAndListen(300ms).Bend(), Smooth);
     }
-    EXPECT_GT(Listen(200ms).Both(300), 5 * far);
-    OF(bob, rtc_nearroom_unsubscribe)(ann.role);
-    EXPECT_LT(Listen(1500ms).Bend(), Smooth);
-    EXPECT_LT(Listen(200ms).Both(300), 0.001);
+    EXPECT_GT(RunAndListen(200ms).Both(300), 5 * far) << "the voice must be back";
+
+    // The subscription ends.
+    FUNCTION_OF(bob, rtc_nearroom_unsubscribe)(ann.role);
+    EXPECT_LT(RunAndListen(1500ms).Bend(), Smooth);
+    EXPECT_LT(RunAndListen(200ms).Both(300), 0.001);
 }
 
-TEST_F(RoomsTest, OnlyTheRoleItselfEntersWithItsToken) {
+TEST_F(RoomsTest, UserEntersOnlyWithAnOwnTokenForTheRoom) {
     User &ann = Add(1, 400), &eve = Add(3, 900);
     const std::string first = Token("near-1", Kind::Near, ann.role),
-                      token = Token("near-1", Kind::Near, ann.role),
-                      other = Token("near-2", Kind::Near, eve.role);
-    // If a client has requested two tokens, the first one is valid, too.
-    OF(ann, rtc_nearroom_start)(nullptr, first.c_str(), "near-1", ann.role, 1);
-    Listen(200ms);
+                      second = Token("near-1", Kind::Near, ann.role);
+
+    // Ann's client has requested two tokens. The first one is valid, too.
+    FUNCTION_OF(ann, rtc_nearroom_start)(nullptr, first.c_str(), "near-1", ann.role, 1);
+    RunAndListen(200ms);
     EXPECT_EQ(ann.joined, 1);
-    for (const std::string& guess : {token, other, std::string()}) {
-        OF(eve, rtc_nearroom_start)(nullptr, guess.c_str(), "near-1", eve.role, 1);
-        OF(eve, rtc_nearroom_subscribe_stream_with_position)(ann.role, 0, 0, 1, 2, 1);
-        OF(ann, rtc_nearroom_subscribe_stream_with_position)(eve.role, 0, 0, 1, 2, 1);
-        const Heard heard = Listen(300ms);
+
+    // Eve tries other tokens. Neither of the two may hear the other.
+    const std::pair<const char*, std::string> cases[] = {
+        {"another user's unused token", second},
+        {"a token for another room", Token("near-2", Kind::Near, eve.role)},
+        {"no token", ""},
+    };
+    for (const auto& [name, token] : cases) {
+        SCOPED_TRACE(name);
+        FUNCTION_OF(eve, rtc_nearroom_start)(nullptr, token.c_str(), "near-1", eve.role, 1);
+        Subscribe(eve, ann.role, FromTheRight, 1);
+        Subscribe(ann, eve.role, FromTheRight, 1);
+        const Heard heard = RunAndListen(300ms);
         EXPECT_EQ(eve.joined, 0);
         EXPECT_LT(heard.Both(400) + heard.Both(900), 0.001);
     }
 }
 
-TEST_F(RoomsTest, ABrokenLineIsJoinedAgain) {
+TEST_F(RoomsTest, BrokenConnectionIsRestoredAndTheVoiceComesBack) {
     User &ann = Add(1, 400), &bob = Add(2);
-    EnterNear(ann);
-    EnterNear(bob);
-    OF(bob, rtc_nearroom_subscribe_stream_with_position)(ann.role, 90, 0, 1, 2, 1);
-    Listen(800ms);
-    EXPECT_GT(Listen(200ms).Both(400), 0.1);
+    EnterNearRoom(ann);
+    EnterNearRoom(bob);
+    Subscribe(bob, ann.role, FromAhead, 1);
+    RunAndListen(800ms);
+    EXPECT_GT(RunAndListen(200ms).Both(400), 0.1);
+
     BreakConnections(server.Options().port);
-    Listen(300ms);
-    EXPECT_LT(Listen(100ms).Both(400), 0.001);
-    Listen(1000ms);
-    EXPECT_GT(Listen(200ms).Both(400), 0.1);
-    EXPECT_EQ(bob.joined, 1);
+    RunAndListen(300ms);
+    EXPECT_LT(RunAndListen(100ms).Both(400), 0.001);
+
+    RunAndListen(1000ms);
+    EXPECT_GT(RunAndListen(200ms).Both(400), 0.1);
+    EXPECT_EQ(bob.joined, 1) << "joining must not be reported again";
 }
 
-TEST_F(RoomsTest, DamageIsDropped) {
+TEST_F(RoomsTest, ServerAndClientIgnoreDamagedMessages) {
     User& ann = Add(1);
-    EnterNear(ann);
-    OF(ann, rtc_nearroom_subscribe_stream_with_position)(2, 90, 0, 1, 2, 1);
+    EnterNearRoom(ann);
+    constexpr uint64_t Stranger = 2;
+    Subscribe(ann, Stranger, FromAhead, 1);
+
+    // A stranger sends damaged messages to the server. Only the greeting is valid: with it, the stranger
+    // joins Ann's room.
     WebSocketClient socket;
     const std::string greeting =
-        R"({"room":"near-1","role":2,"token":")" + Token("near-1", Kind::Near, 2) + "\"}";
+        R"({"room":"near-1","role":2,"token":")" + Token("near-1", Kind::Near, Stranger) + "\"}";
     ASSERT_TRUE(socket.Connect(server.Url("/rooms"), std::chrono::steady_clock::now() + 5s));
     for (const char* message :
          {"", "{", R"({"room":7})", greeting.c_str(), R"({"hear":{"a":1}})", "[]", "null"})
         socket.Send(message);
     for (const std::string& packet : {std::string(), std::string("\xFF"), std::string(5000, 'x')})
         socket.Send(packet, true);
-    Listen(300ms);
+    RunAndListen(300ms);
+
+    // The server sends damaged sounds ("S") and pictures ("P") to Ann's client. The bytes after this letter
+    // are the content.
     server.Run([&] {
         for (const char* bytes :
              {"", "S", "S1234567", "P12345678", "S12345678\xFF\xFF", "P12345678\xFF\xFF\xFF\xFFx"})
-            rooms->SendToRooms(Kind::Near, rooms::Content(bytes[0]), 2,
+            rooms->SendToRooms(Kind::Near, rooms::Content(bytes[0]), Stranger,
                                std::string_view(bytes + (*bytes != 0)));
-        EXPECT_TRUE(rooms->SendMessage(1, "still there"));
+        EXPECT_TRUE(rooms->SendMessage(ann.role, "still there"));
     });
-    Listen(200ms);
+    RunAndListen(200ms);
     EXPECT_EQ(ann.heard, "still there");
 }
 
-TEST_F(RoomsTest, ACallIsHeardFromBothSidesAndEndsForBoth) {
+TEST_F(RoomsTest, CallIsEquallyLoudInBothEarsUntilTheServerClosesIt) {
     User &ann = Add(1, 400), &bob = Add(2);
-    for (User* user : {&ann, &bob}) {
-        const std::string token = Token("call", Kind::Call, user->role);
-        OF(*user, rtc_phoneroom_start)(nullptr, token.c_str(), "call", user->role, 1);
-        user->Talk = OF(*user, rtc_phoneroom_send_external_audio_sample);
-    }
-    Listen(700ms);
-    const Heard heard = Listen(200ms);
+    EnterCall(ann);
+    EnterCall(bob);
+    RunAndListen(700ms);
+    const Heard heard = RunAndListen(200ms);
     EXPECT_GT(heard.Left(400), 0.1);
     EXPECT_NEAR(heard.Left(400), heard.Right(400), 0.01);
+
     server.Run([&] { rooms->Close("call"); });
-    Listen(1000ms);
-    EXPECT_LT(Listen(200ms).Both(400), 0.001);
+    RunAndListen(1000ms);
+    EXPECT_LT(RunAndListen(200ms).Both(400), 0.001);
 }
 
-TEST_F(RoomsTest, StrangersWithoutNumberFillNoMemory) {
+TEST_F(RoomsTest, SoundOfManyStrangersTakesLittleMemory) {
     User& ann = Add(1);
-    const std::string token = Token("call", Kind::Call, ann.role);
-    OF(ann, rtc_phoneroom_start)(nullptr, token.c_str(), "call", ann.role, 1);
-    Listen(300ms);
-    const auto megabytes = [] {
+    EnterCall(ann);
+    RunAndListen(300ms);
+
+    const auto usedMegabytes = [] {
         size_t all = 0, resident = 0;
         std::ifstream("/proc/self/statm") >> all >> resident;
         return resident * static_cast<size_t>(sysconf(_SC_PAGESIZE)) >> 20;
     };
-    const size_t before = megabytes();
+    const size_t before = usedMegabytes();
+    // 5000 senders send one packet each. The client would need a decoder for each of them.
     for (uint64_t first = 0; first < 5000; first += 100) {
         server.Run([&] {
             for (uint64_t from = first; from < first + 100; ++from)
                 rooms->SendToRooms(Kind::Call, rooms::Content::Sound, 1000 + from, "x");
         });
-        Listen(10ms);
+        RunAndListen(10ms);
     }
-    EXPECT_LT(megabytes(), before + 50);
+    EXPECT_LT(usedMegabytes(), before + 50);
 }
 
-TEST_F(RoomsTest, AResidentSaysBackWhatItHears) {
+TEST_F(RoomsTest, ResidentEchoesTheCallersVoiceAfterADelay) {
+    constexpr uint64_t Resident = 7;
     User& ann = Add(1, 400);
+    // The first token for a room also creates the room.
     const std::string token = Token("call", Kind::Call, ann.role);
-    server.Run([&] { rooms->EnableEcho("call", 7); });
-    OF(ann, rtc_phoneroom_start)(nullptr, token.c_str(), "call", ann.role, 1);
-    ann.Talk = OF(ann, rtc_phoneroom_send_external_audio_sample);
-    EXPECT_EQ(Listen(800ms).Both(400), 0);
-    Listen(900ms);
-    EXPECT_GT(Listen(200ms).Both(400), 0.1);
+    server.Run([&] { rooms->EnableEcho("call", Resident); });
+    FUNCTION_OF(ann, rtc_phoneroom_start)(nullptr, token.c_str(), "call", ann.role, 1);
+    ann.Talk = FUNCTION_OF(ann, rtc_phoneroom_send_external_audio_sample);
+
+    // The echo comes after 1.2 seconds.
+    EXPECT_EQ(RunAndListen(800ms).Both(400), 0);
+    RunAndListen(900ms);
+    EXPECT_GT(RunAndListen(200ms).Both(400), 0.1);
 }
 
-/// Voice rooms with two sounds from the server: a fountain in the north with a tone of 500 Hz, and a show
-/// with a tone of 800 Hz.
+/// Fixture with the server's own sounds. A fountain 20 metres ahead of the origin sounds with 500 Hz, and the
+/// music of the live show with 800 Hz.
 class ProgrammeTest : public RoomsTest {
 protected:
     ProgrammeTest() : RoomsTest(Content()) {
@@ -402,30 +452,36 @@ protected:
     }
 };
 
-TEST_F(ProgrammeTest, TheFountainStaysInItsPlace) {
+TEST_F(ProgrammeTest, FountainIsHeardFromItsPlaceWhenSoundsAreEnabled) {
     User& ann = Add(11);
     const std::string token = Token("background-1", Kind::Background, ann.role);
-    const auto stand = [&](float z, float turn) {
-        OF(ann, rtc_bgroom_update_bg_sound)(0, 0, z, 0, turn, 0);
-        Listen(1200ms);
-        return Listen(200ms);
+    FUNCTION_OF(ann, rtc_bgroom_set_converter_args)(1, 1);
+    FUNCTION_OF(ann, rtc_bgroom_start)(nullptr, token.c_str(), "background-1", ann.role);
+    // Moves Ann to (0, 0, z), turns her to the right by `turn` degrees, and returns what she hears there.
+    const auto standAndListen = [&](float z, float turn) {
+        FUNCTION_OF(ann, rtc_bgroom_update_bg_sound)(0, 0, z, 0, turn, 0);
+        RunAndListen(1200ms);
+        return RunAndListen(200ms);
     };
-    OF(ann, rtc_bgroom_set_converter_args)(1, 1);
-    OF(ann, rtc_bgroom_start)(nullptr, token.c_str(), "background-1", ann.role);
-    EXPECT_EQ(stand(0, 0).Both(500), 0) << "before it is enabled";
-    OF(ann, rtc_bgroom_enable_bgm)(1);
-    const double far = stand(0, 0).Both(500);
+    EXPECT_EQ(standAndListen(0, 0).Both(500), 0);
+
+    FUNCTION_OF(ann, rtc_bgroom_enable_bgm)(1);
+    const double far = standAndListen(0, 0).Both(500);
     EXPECT_GT(far, 0.01);
-    EXPECT_GT(stand(16, 0).Both(500), 3 * far);
-    const Heard heard = stand(16, 90);
-    EXPECT_GT(heard.Left(500), 2 * heard.Right(500)) << "it is in the north, and she looks to the east";
+    EXPECT_GT(standAndListen(16, 0).Both(500), 3 * far);
+
+    // The fountain is in the north. If Ann looks to the east, it's on her left.
+    const Heard heard = standAndListen(16, 90);
+    EXPECT_GT(heard.Left(500), 2 * heard.Right(500));
 }
 
-TEST_F(ProgrammeTest, SoundsOfEveryKindPlayAtTheirPitch) {
+TEST_F(ProgrammeTest, SoundFilesOfAllFormatsKeepTheirPitchAndOtherFilesAreRefused) {
     const std::filesystem::path file = server.Options().contentFolder / "rooms/Other.wav";
     for (const auto& [channels, rate] : {std::pair(1, 48000), {2, 24000}, {2, 44100}, {1, 8000}}) {
         SCOPED_TRACE(rate);
         WriteTone(file, 500, channels, rate);
+
+        // Decode 40 packets of 20 ms.
         rooms::SoundLoop loop(file);
         OpusDecoder* decoder = opus_decoder_create(Rate, 1, nullptr);
         std::vector<float> heard;
@@ -438,71 +494,109 @@ TEST_F(ProgrammeTest, SoundsOfEveryKindPlayAtTheirPitch) {
             heard.insert(heard.end(), std::begin(piece), std::end(piece));
         }
         opus_decoder_destroy(decoder);
+
+        // WriteTone() writes an amplitude of 0.27.
         EXPECT_NEAR(Heard::Of(heard, 500), 0.27, 0.03);
     }
+
     std::ofstream(file) << "no sound";
     EXPECT_ANY_THROW(rooms::SoundLoop{file});
 }
 
-TEST_F(ProgrammeTest, TheShowsPicturesComeAndGoBack) {
-    User& ann = Add(11);
-    struct Seen {
-        User& user;
-        std::vector<void*> kept;
-        int frames = 0, brightest = 0;
-        bool keeps = true;
-    } seen{ann, {}};
-    const rtc_video_cb see = [](void* luma, void*, int32_t width, int32_t height, uint64_t, void* frame,
-                                void* host) {
-        Seen& seen = *static_cast<Seen*>(host);
-        ++seen.frames;
-        const auto* bytes = static_cast<const uint8_t*>(luma);
-        seen.brightest = std::max<int>(seen.brightest, *std::max_element(bytes, bytes + width * height));
-        if (seen.keeps)
-            seen.kept.push_back(frame);
-        else
-            OF(seen.user, rtc_liveroom_release_video_frame)(frame);
-    };
-    const uint64_t performer = rooms::Programme::Performer;
-    const std::string token = Token("live-1", Kind::Live, ann.role);
-    OF(ann, rtc_liveroom_start)(nullptr, token.c_str(), "live-1", ann.role, 1);
-    OF(ann, rtc_liveroom_set_video_arrival_callback)(see, performer, &seen);
-    OF(ann, rtc_liveroom_subscribe_stream_with_position)(performer, 90, 0, 1, 2, 1);
-    Listen(1000ms);
-    EXPECT_GT(Listen(500ms).Both(800), 0.1);
-    EXPECT_EQ(ann.joined, 1);
-    EXPECT_GT(seen.brightest, 100);
-    EXPECT_EQ(OF(ann, qelb_live_frames)(), 8) << "who keeps them all gets no more";
-    seen.keeps = false;
-    for (void* frame : seen.kept) OF(ann, rtc_liveroom_release_video_frame)(frame);
-    const int before = seen.frames;
-    Listen(500ms);
-    EXPECT_GT(seen.frames, before + 5);
-    OF(ann, rtc_liveroom_stop)();
+/// Fixture in which Ann watches the live show. Its pictures arrive in OnPicture().
+class LiveShowTest : public ProgrammeTest {
+protected:
+    LiveShowTest() {
+        const std::string token = Token("live-1", Kind::Live, ann.role);
+        FUNCTION_OF(ann, rtc_liveroom_start)(nullptr, token.c_str(), "live-1", ann.role, 1);
+        FUNCTION_OF(ann, rtc_liveroom_set_video_arrival_callback)(OnPicture, Performer, this);
+        const auto subscribe = FUNCTION_OF(ann, rtc_liveroom_subscribe_stream_with_position);
+        subscribe(Performer, FromAhead, 0, 1, NormalVolume, 1);
+    }
+    ~LiveShowTest() override { StopShow(); }
 
-    const auto pages = [] {
+    static void OnPicture(void* luma, void*, int32_t width, int32_t height, uint64_t, void* frame,
+                          void* host) {
+        LiveShowTest& test = *static_cast<LiveShowTest*>(host);
+        ++test.frames;
+        const auto* bytes = static_cast<const uint8_t*>(luma);
+        test.brightest = std::max<int>(test.brightest, *std::max_element(bytes, bytes + width * height));
+        if (test.keepsFrames)
+            test.kept.push_back(frame);
+        else
+            FUNCTION_OF(test.ann, rtc_liveroom_release_video_frame)(frame);
+    }
+    void ReleaseKeptFrames() {
+        keepsFrames = false;
+        for (void* frame : std::exchange(kept, {})) FUNCTION_OF(ann, rtc_liveroom_release_video_frame)(frame);
+    }
+    /// Leaves the room, and begins to count the frames anew.
+    void StopShow() {
+        FUNCTION_OF(ann, rtc_liveroom_stop)();
+        ReleaseKeptFrames();
+        frames = 0;
+    }
+    /// Lets `count` frames arrive that the test has made itself.
+    void PushFrames(int count, int width, int height) {
+        for (int i = 0; i < count; ++i) {
+            FUNCTION_OF(ann, qelb_push_frame)(Performer, width, height);
+            frame_update();
+        }
+    }
+
+    static constexpr uint64_t Performer = rooms::Programme::Performer;
+    User& ann = Add(11);
+    /// Number of frames that have arrived, and the brightest pixel in them, from 0 to 255.
+    int frames = 0, brightest = 0;
+    /// Whether the client keeps all frames in `kept`. Otherwise it releases them at once.
+    bool keepsFrames = true;
+    std::vector<void*> kept;
+};
+
+TEST_F(LiveShowTest, ShowIsHeardAndSeenWithAtMostEightUnreleasedFrames) {
+    RunAndListen(1000ms);
+    EXPECT_GT(RunAndListen(500ms).Both(800), 0.1);
+    EXPECT_EQ(ann.joined, 1);
+    EXPECT_GT(brightest, 100);
+    EXPECT_EQ(FUNCTION_OF(ann, qelb_live_frames)(), 8);
+
+    // When the client has released them, more arrive.
+    ReleaseKeptFrames();
+    const int before = frames;
+    RunAndListen(500ms);
+    EXPECT_GT(frames, before + 5);
+
+    StopShow();
+    RunAndListen(100ms);
+    EXPECT_EQ(FUNCTION_OF(ann, qelb_live_frames)(), 0);
+}
+
+TEST_F(LiveShowTest, FrameWithTooFewColourValuesIsDropped) {
+    StopShow();
+    // There is one colour value for every 2 x 2 pixels. With an odd width or height, the last ones would be
+    // missing.
+    for (const auto& [width, height] : {std::pair(321, 180), {320, 181}, {1, 2}})
+        PushFrames(1, width, height);
+    EXPECT_EQ(frames, 0);
+    PushFrames(1, 320, 180);
+    EXPECT_EQ(frames, 1);
+}
+
+TEST_F(LiveShowTest, ReleasedFramesTakeNoMemory) {
+    StopShow();
+    const auto usedPages = [] {
         long all = 0, resident = 0;
         std::ifstream("/proc/self/statm") >> all >> resident;
         return resident;
     };
-    const auto push = [&](int count) {
-        for (int i = 0; i < count; ++i) {
-            OF(ann, qelb_push_frame)(performer, 320, 180);
-            frame_update();
-        }
-    };
-    seen.frames = 0;
-    for (const auto& [width, height] : {std::pair(321, 180), {320, 181}, {1, 2}})
-        OF(ann, qelb_push_frame)(performer, width, height);
-    frame_update();
-    EXPECT_EQ(seen.frames, 0) << "its colours would end too early";
+
     // The address sanitizer keeps the last 256 MB that were freed. Fill them before the measurement begins.
-    push(5000);
-    const long size = pages();
-    push(10000);
-    EXPECT_EQ(seen.frames, 15000);
-    EXPECT_EQ(OF(ann, qelb_live_frames)(), 0);
-    EXPECT_LT(pages() - size, 500);
+    PushFrames(5000, 320, 180);
+    const long before = usedPages();
+    PushFrames(10000, 320, 180);
+    EXPECT_EQ(frames, 15000);
+    EXPECT_EQ(FUNCTION_OF(ann, qelb_live_frames)(), 0);
+    EXPECT_LT(usedPages() - before, 500);
 }
 
 }  // namespace outside::test

@@ -18,8 +18,22 @@ using engine::JavaObject;
 using engine::JavaValue;
 using engine::test::TestFilm;
 
+/// Fixture with a player that has no film yet. Its listeners collect what it reports.
 class CloudPlayerTest : public engine::test::SceneTest {
 protected:
+    // The numbers that the client knows: the player's states, its messages for the "onInfo" listener, and the
+    // code for a film that can't be opened.
+    enum State : int32_t { Idle = 0, Prepared = 3, Started = 4, Paused = 5, Completed = 6, Error = 8 };
+    enum Info : int32_t {
+        IsPrepared = 200,
+        HasCompleted = 300,
+        SizeChanged = 400,
+        PicturesStarted = 402,
+        SoundStarted = 403,
+        SeekComplete = 600,
+        StateChanged = 700
+    };
+    static constexpr int32_t CantRead = -1004;
     using Codes = std::vector<int32_t>;
 
     CloudPlayerTest() {
@@ -40,13 +54,14 @@ protected:
     }
     ~CloudPlayerTest() override {
         player.Call("release");
-        Frames(2);
+        RunFrames(2);
         engine::media::Stop();
         engine::render::Stop();
         engine::audio::Stop();
         engine::Settings::Get() = {};
     }
 
+    /// Lets the player add the codes that it reports to `codes`.
     void Listen(const char* set, const char* method, Codes& codes) {
         player.Call(set, JavaObject("Listener", {{method, [this, &codes](const JavaArguments& with) {
                                                       std::lock_guard lock(mutex);
@@ -54,102 +69,138 @@ protected:
                                                       return JavaValue(true);
                                                   }}}));
     }
-    /// Waits for these codes, because the SDK reports them a little later, from its own thread.
-    void Expect(Codes& codes, const Codes& wanted) {
+    /// Expects that exactly these codes were reported since the last call. Waits for them, because the SDK
+    /// reports them a little later, from its own thread.
+    void ExpectNewCodes(Codes& codes, const Codes& expected) {
         for (int i = 0; i < 1000; ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
             std::lock_guard lock(mutex);
-            if (codes.size() >= wanted.size()) break;
+            if (codes.size() >= expected.size()) break;
         }
         std::lock_guard lock(mutex);
-        EXPECT_EQ(std::exchange(codes, {}), wanted);
+        EXPECT_EQ(std::exchange(codes, {}), expected);
     }
     void Open(const std::string& address) {
         player.Call("setDataSource", address);
         player.Call<int32_t>("prepareAsyncOrbix");
     }
-    int32_t State() const { return player.Call<int32_t>("getPlayerState"); }
-    void Frames(int count) {
+    int32_t CurrentState() const { return player.Call<int32_t>("getPlayerState"); }
+    /// Runs frames of 20 ms.
+    void RunFrames(int count) {
         for (; count > 0; --count) {
             app.RunFrame(0.02);
             std::this_thread::sleep_for(std::chrono::milliseconds(3));
         }
     }
-    bool Reaches(int32_t state) {
-        for (int i = 0; i < 5000 && State() != state; ++i) Frames(1);
-        return State() == state;
+    /// Runs frames until the player has this state, but at most 5000. Returns whether it has.
+    bool RunUntil(State state) {
+        for (int i = 0; i < 5000 && CurrentState() != state; ++i) RunFrames(1);
+        return CurrentState() == state;
+    }
+    /// Opens a film of two seconds, which starts by itself after a moment.
+    void OpenFilm() { Open(TestFilm{}.Write("cloud.ts")); }
+    /// Runs frames until the film plays, and takes the codes that were reported since it was opened.
+    void RunUntilFilmPlays() {
+        ASSERT_TRUE(RunUntil(Prepared));
+        ASSERT_TRUE(RunUntil(Started));
+        RunFrames(10);
+        // The first two states are for the address and for the preparation.
+        ExpectNewCodes(infos, {StateChanged, StateChanged, IsPrepared, StateChanged, StateChanged,
+                               SizeChanged, PicturesStarted, SoundStarted});
     }
 
     JavaObject player;
     std::mutex mutex;
     Codes infos, errors;
+    /// The texts in the film's video stream.
     std::string texts;
 };
 
-TEST_F(CloudPlayerTest, StartsByItselfAndReportsAllTheWay) {
-    EXPECT_EQ(State(), 0);
-    Open(TestFilm{}.Write("cloud.ts"));
+TEST_F(CloudPlayerTest, FilmStartsByItselfAndCanBePausedAndSought) {
+    EXPECT_EQ(CurrentState(), Idle);
+    OpenFilm();
+    // 0 is the status for success, and the texture 0 means that there's none yet.
     EXPECT_EQ(player.Call<int32_t>("createSurfaceForOrbix"), 0);
     EXPECT_EQ(player.Call<int32_t>("getOesTexForOribx"), 0);
-    ASSERT_TRUE(Reaches(3));
-    ASSERT_TRUE(Reaches(4));
-    Frames(10);
-    Expect(infos, Codes{700, 700, 200, 700, 700, 400, 402, 403});
+
+    RunUntilFilmPlays();
+
+    // The encoder has written its name into the film.
     EXPECT_NE(texts.find("x264"), std::string::npos);
     EXPECT_NEAR(static_cast<double>(player.Call<int64_t>("getDuration")), 2000, 50);
+    EXPECT_EQ(player.Call<int32_t>("getVideoWidth"), 64);
     player.Call("updateTexForOrbix");
     EXPECT_GT(player.Call<int32_t>("getOesTexForOribx"), 0);
-    EXPECT_EQ(player.Call<int32_t>("getVideoWidth"), 64);
 
+    // Pause, and jump to half a second before the end.
     player.Call("pause");
-    EXPECT_EQ(State(), 5);
+    EXPECT_EQ(CurrentState(), Paused);
     player.Call("seekTo", int64_t{1500});
-    Frames(30);
-    Expect(infos, Codes{700, 600});
+    RunFrames(30);
+    ExpectNewCodes(infos, {StateChanged, SeekComplete});
+
+    // Play the rest. The states are Started and Completed.
     player.Call("start");
-    ASSERT_TRUE(Reaches(6));
-    Expect(infos, Codes{700, 700, 300});
+    ASSERT_TRUE(RunUntil(Completed));
+    ExpectNewCodes(infos, {StateChanged, StateChanged, HasCompleted});
+
+    // After a jump from the end, the film plays again.
     player.Call("seekTo", int64_t{0});
-    EXPECT_EQ(State(), 4) << "a jump from the end plays again";
-    Frames(30);
-    Expect(infos, Codes{700, 600});
+    EXPECT_EQ(CurrentState(), Started);
+    RunFrames(30);
+    ExpectNewCodes(infos, {StateChanged, SeekComplete});
+
+    // After its release, the player reports nothing more.
     player.Call("release");
-    Frames(10);
-    Expect(infos, Codes{});
+    RunFrames(10);
+    ExpectNewCodes(infos, {});
 }
 
-TEST_F(CloudPlayerTest, CanBePausedBeforeItStartsAndFails) {
-    Open(TestFilm{}.Write("cloud.ts"));
-    ASSERT_TRUE(Reaches(3));
+TEST_F(CloudPlayerTest, FilmThatIsPausedBeforeItsStartWaitsAndAMissingOneIsAnError) {
+    OpenFilm();
+    ASSERT_TRUE(RunUntil(Prepared));
+
     player.Call("pause");
-    Frames(20);
-    EXPECT_EQ(State(), 5);
+    RunFrames(20);
+    EXPECT_EQ(CurrentState(), Paused);
     EXPECT_EQ(player.Call<int64_t>("getCurrentPosition"), 0);
+
+    // 20 frames have 400 ms.
     player.Call("start");
-    Frames(20);
+    RunFrames(20);
     EXPECT_GT(player.Call<int64_t>("getCurrentPosition"), 200);
+
+    // While this film plays, the client opens one that doesn't exist.
     Open("/nowhere");
-    ASSERT_TRUE(Reaches(8));
-    Expect(errors, Codes{-1004});
+    ASSERT_TRUE(RunUntil(Error));
+    ExpectNewCodes(errors, {CantRead});
 }
 
-TEST_F(CloudPlayerTest, ItsSoundComesFromWhereTheScreenIs) {
-    const auto hear = [&] {
+TEST_F(CloudPlayerTest, SpatialSoundComesFromTheDirectionOfTheScreen) {
+    // Plays the film from its beginning, and returns the right ear's share of the sound, from 0 to 1.
+    const auto measureRightShare = [&] {
         player.Call("seekTo", int64_t{0});
-        Frames(30);
+        RunFrames(30);
         engine::audio::BeginOutputRecording();
-        Frames(10);
+        RunFrames(10);
         const auto heard = engine::audio::EndOutputRecording();
-        float sums[2] = {};
-        for (size_t i = 0; i < heard->Samples().size(); ++i) sums[i % 2] += std::abs(heard->Samples()[i]);
-        return sums[1] / (sums[0] + sums[1]);
+        // The samples are for the left and the right ear in turn.
+        float left = 0, right = 0;
+        for (size_t i = 0; i < heard->Samples().size(); ++i)
+            (i % 2 == 0 ? left : right) += std::abs(heard->Samples()[i]);
+        return right / (left + right);
     };
-    Open(TestFilm{}.Write("cloud.ts"));
+    OpenFilm();
+    // The screen is on the listener's right.
     player.Call("setYawAndPitch", 270.0f, 0.0f);
-    ASSERT_TRUE(Reaches(4));
-    EXPECT_LT(hear(), 0.1f) << "a tone in the film's left ear";
+    ASSERT_TRUE(RunUntil(Started));
+
+    // In the first half of the film, the sound is a tone on the left.
+    EXPECT_LT(measureRightShare(), 0.1f);
+
+    // With spatial sound, the direction of the screen decides.
     player.Call("enableWanos", true);
-    EXPECT_GT(hear(), 0.6f) << "with the screen on the right";
+    EXPECT_GT(measureRightShare(), 0.6f);
 }
 
 }  // namespace outside

@@ -9,6 +9,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
+/// A fault, the range of bytes that the client asks for (empty: all), and what the client gets: libcurl's
+/// result, the status, the body, and a part of the headers.
 struct Case {
     const char* name;
     Fault fault;
@@ -47,6 +49,7 @@ const Case kCases[] = {
     {"late and cut in a range", {.late = 60ms, .cutAfter = 1}, "3-", CURLE_PARTIAL_FILE, 206, "3"},
 };
 
+/// Fixture with a server that has no faults yet. Its path /digits responds with "0123456789".
 class Faults : public testing::Test {
 protected:
     Faults() {
@@ -61,7 +64,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Faults, EachIsSeenByTheClientOnceAndThenThePathIsHealthy) {
+TEST_F(Faults, FaultChangesOneResponseAndThenThePathWorksAgain) {
     for (bool secure : {false, true}) {
         std::string url = secure ? server.SecureUrl("/digits") : server.Url("/digits");
         Client client;
@@ -69,9 +72,12 @@ TEST_F(Faults, EachIsSeenByTheClientOnceAndThenThePathIsHealthy) {
             SCOPED_TRACE(std::string(test.name) + (secure ? " over TLS" : ""));
             test.fault.times = 1;
             server.AddFault("/digits", test.fault);
+
+            // In milliseconds. Don't wait long for a response that never comes.
             long patience = test.outcome == CURLE_OPERATION_TIMEDOUT ? 150 : 5000;
             Response response = client.Fetch(
                 url, {.range = test.range, .authority = server.AuthorityFile(), .milliseconds = patience});
+
             // Newer versions of libcurl report this error if TLS ends without a closing message.
             if (secure && response.outcome == CURLE_RECV_ERROR) response.outcome = CURLE_PARTIAL_FILE;
             EXPECT_EQ(response.outcome, test.outcome) << curl_easy_strerror(response.outcome);
@@ -79,32 +85,40 @@ TEST_F(Faults, EachIsSeenByTheClientOnceAndThenThePathIsHealthy) {
             EXPECT_EQ(response.body, test.body);
             EXPECT_NE(response.headers.find(test.header), std::string::npos) << response.headers;
             EXPECT_GE(response.seconds, std::chrono::duration<double>(test.fault.late).count());
+
+            // The next request on the same path meets no fault.
             EXPECT_EQ(client.Fetch(url, {.authority = server.AuthorityFile()}).body, "0123456789");
         }
     }
 }
 
-TEST_F(Faults, OnePathMeetsThemInTurnAndTheLongestPatternDecides) {
+TEST_F(Faults, FaultsOfTheLongestMatchingPatternComeFirstAndInOrder) {
     server.AddFault("/dig*", {.times = 2, .status = 500});
     server.AddFault("/dig*", {.times = 1, .cutAfter = 4});
     server.AddFault("*", {.status = 404});
+
+    // The fault "cutAfter" breaks off the body of a response with status 200.
     std::vector<long> statuses;
     for (int i = 0; i < 4; ++i) statuses.push_back(Fetch(server.Url("/digits")).status);
     EXPECT_EQ(statuses, (std::vector<long>{500, 500, 200, 404}));
+
     server.ClearFaults();
     EXPECT_EQ(Fetch(server.Url("/digits")).status, 200);
 }
 
-TEST_F(Faults, AreSwitchedOverHttpByWhoeverHasTheControlKey) {
+TEST_F(Faults, RequestsWithTheControlKeyAddAndRemoveFaults) {
     std::string control = server.Url("/control/faults");
     std::string key = "X-Control-Key: " + server.Options().controlKey;
-    std::string order = R"({"path": "*", "status": 418, "late": 1})";
-    EXPECT_EQ(Fetch(control, {.body = order}).status, 403);
+    std::string fault = R"({"path": "*", "status": 418, "late": 1})";
+
+    // Without the key, or with a misspelt field, nothing changes.
+    EXPECT_EQ(Fetch(control, {.body = fault}).status, 403);
     EXPECT_EQ(Fetch(control, {.headers = {key}, .body = R"({"path": "*", "sttus": 418})"}).status, 400);
     EXPECT_EQ(Fetch(server.Url("/digits")).status, 200);
 
-    EXPECT_EQ(Fetch(control, {.headers = {key}, .body = order}).status, 200);
+    EXPECT_EQ(Fetch(control, {.headers = {key}, .body = fault}).status, 200);
     EXPECT_EQ(Fetch(server.Url("/digits")).status, 418);
+
     EXPECT_EQ(Fetch(control, {.headers = {key}, .method = "DELETE"}).status, 200);
     EXPECT_EQ(Fetch(server.Url("/digits")).status, 200);
 }

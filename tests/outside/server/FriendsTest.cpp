@@ -11,11 +11,14 @@ using testing::IsEmpty;
 
 namespace {
 
+/// How the residents treat friend requests: 阿澈 gets none, 小满 sends one to users who write to her, and
+/// 林深 refuses them. 知夏 isn't in the list and accepts them.
 constexpr const char* People =
     R"({"阿澈": {"friend": "closed"}, "小满": {"friend": "asks"}, "林深": {"friend": "refuses"}})";
 
-/// Fixture with a town that keeps its users after a restart. Four residents, characters that the server
-/// controls, are on its square: 阿澈, 小满, 林深 and 知夏.
+/// Fixture with a town that keeps its users after a restart. It has the users Ann and Bob, who aren't friends
+/// and have sent no requests. Four residents, characters that the server controls, are on its square: 阿澈,
+/// 小满, 林深 and 知夏.
 class FriendsTest : public testing::Test {
 protected:
     FriendsTest() {
@@ -28,6 +31,7 @@ protected:
     }
     ~FriendsTest() override { std::filesystem::remove_all(folder); }
 
+    /// Creates the town anew from the files, as at the server's next start.
     void Restart() {
         town.emplace(folder, folder / "roles.json");
         town->people = std::make_shared<LiveFile>(ServerOptions{.answersFolder = folder}, "people.json");
@@ -39,42 +43,49 @@ protected:
         }
         throw std::invalid_argument(name);
     }
-    int Ask(const std::string& from, const std::string& to) {
+
+    // The next three functions return the status that the client gets: 0 for success, or why nothing changed.
+
+    int SendRequest(const std::string& from, const std::string& to) {
         int result = -1;
         town->friendships.RequestFriendship(Find(from), Find(to), [&](int status) { result = status; });
         return result;
     }
-    int Reply(const std::string& from, const std::string& to, bool accepts) {
+    int AnswerRequest(const std::string& from, const std::string& to, bool accepts) {
         int result = -1;
         town->friendships.AnswerRequest(Find(from), Find(to), accepts, [&](int status) { result = status; });
         return result;
     }
-    int End(const std::string& one, const std::string& other) {
+    int EndFriendship(const std::string& one, const std::string& other) {
         int result = -1;
         town->friendships.End(Find(one), Find(other), [&](int status) { result = status; });
         return result;
     }
+
     std::vector<std::string> FriendsOf(const std::string& name) {
         std::vector<std::string> names;
         const auto list = town->friendships.FriendsOf(Find(name));
         for (const auto& one : list.msglist().arrfriends()) names.push_back(one.strusername());
         return names;
     }
+    /// Returns who has sent a request to this user that isn't answered yet.
     std::vector<std::string> RequestsTo(const std::string& name) {
         std::vector<std::string> names;
         const auto list = town->friendships.ReceivedRequests(Find(name));
         for (const auto& one : list.msglist().arrapplys()) names.push_back(one.strusername());
         return names;
     }
-    int StatusOf(const std::string& from, const std::string& to) {
+    /// Returns the status of the last request from one user to another, as the sender sees it.
+    int RequestStatus(const std::string& from, const std::string& to) {
         const auto list = town->friendships.SentRequests(Find(from));
         for (const auto& one : list.msglist()) {
             if (one.strusername() == to) return one.msgstatus();
         }
-        return -1;
+        return NoRequest;
     }
-    /// Makes all earlier friend requests and messages so old that the residents respond to them now.
-    void Wait() {
+    /// Makes all earlier friend requests and messages 10 s older, and lets the residents respond to them.
+    /// They take up to 4 s for this.
+    void LetResidentsRespond() {
         for (auto& [id, role] : town->roles) {
             for (auto& [from, request] : role.relations.received) request.time -= 10'000;
             for (auto& [from, time] : role.writers) time -= 10'000;
@@ -82,125 +93,174 @@ protected:
         ResidentFriendships(*town).Update();
     }
 
+    static constexpr int NoRequest = -1;
     std::filesystem::path folder;
     std::optional<Town> town;
+    /// Bob's role id.
     uint64_t bob = 0;
 };
 
-TEST_F(FriendsTest, ARequestSaysHowItWent) {
-    EXPECT_EQ(Ask("Ann", "Bob"), 0);
-    EXPECT_EQ(Ask("Ann", "Bob"), 0) << "it waits already";
+TEST_F(FriendsTest, RequestIsRefusedRepeatedAndAcceptedByARequestInReturn) {
+    // Ann asks twice, but Bob sees one request. He refuses it, and can't accept it any more.
+    EXPECT_EQ(SendRequest("Ann", "Bob"), 0);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), 0);
     EXPECT_THAT(RequestsTo("Bob"), ElementsAre("Ann"));
-    EXPECT_EQ(Reply("Bob", "Ann", false), 0);
-    EXPECT_EQ(StatusOf("Ann", "Bob"), proto::ApplyRefuse);
+    EXPECT_EQ(AnswerRequest("Bob", "Ann", false), 0);
+    EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyRefuse);
     EXPECT_THAT(RequestsTo("Bob"), IsEmpty());
-    EXPECT_EQ(Reply("Bob", "Ann", true), proto::FriendApplyNotExisted);
+    EXPECT_EQ(AnswerRequest("Bob", "Ann", true), proto::FriendApplyNotExisted);
 
-    EXPECT_EQ(Ask("Ann", "Bob"), 0);
-    EXPECT_EQ(StatusOf("Ann", "Bob"), proto::ApplyTodo);
-    EXPECT_EQ(Ask("Bob", "Ann"), 0) << "who asks back accepts";
-    EXPECT_EQ(StatusOf("Ann", "Bob"), proto::ApplyAccept);
-    EXPECT_EQ(StatusOf("Bob", "Ann"), -1);
-    EXPECT_EQ(Ask("Ann", "Bob"), proto::AlreadyFriends);
+    // Ann asks again. Bob accepts by asking her.
+    EXPECT_EQ(SendRequest("Ann", "Bob"), 0);
+    EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyTodo);
+    EXPECT_EQ(SendRequest("Bob", "Ann"), 0);
+    EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyAccept);
+    EXPECT_EQ(RequestStatus("Bob", "Ann"), NoRequest);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), proto::AlreadyFriends);
+}
 
-    EXPECT_EQ(End("Bob", "Ann"), 0);
-    EXPECT_EQ(End("Ann", "Bob"), proto::FriendNotExisted);
-    EXPECT_EQ(StatusOf("Ann", "Bob"), proto::ApplyAccept);
+TEST_F(FriendsTest, FormerFriendCanRefuseOrAcceptAllRequests) {
+    SendRequest("Ann", "Bob");
+    AnswerRequest("Bob", "Ann", true);
+
+    // The friendship ends once. The list of sent requests still says how Bob has answered.
+    EXPECT_EQ(EndFriendship("Bob", "Ann"), 0);
+    EXPECT_EQ(EndFriendship("Ann", "Bob"), proto::FriendNotExisted);
+    EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyAccept);
 
     town->friendships.SetWhoMayAsk(Find("Bob"), "refuse");
-    EXPECT_EQ(Ask("Ann", "Bob"), proto::RoleConfigFriendDisableAdd);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), proto::RoleConfigFriendDisableAdd);
+
     town->friendships.SetWhoMayAsk(Find("Bob"), "no_verify");
-    EXPECT_EQ(Ask("Ann", "Bob"), 0);
-    EXPECT_EQ(StatusOf("Ann", "Bob"), proto::ApplyAutoAccept);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), 0);
+    EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyAutoAccept);
     EXPECT_THAT(FriendsOf("Bob"), ElementsAre("Ann"));
 }
 
-TEST_F(FriendsTest, EverythingOutlivesTheServer) {
-    town->AddRole("cem", "Cem", 0);
-    Ask("Ann", "Bob");
-    Reply("Bob", "Ann", true);
-    town->friendships.SetNote(Find("Ann"), bob, "Bob\nfrom work" + std::string(40, '!'));
-    town->friendships.SetWhoMayAsk(Find("Bob"), "refuse");
-    Ask("Cem", "Ann");
-    Ask("Ann", "知夏");
-    Wait();
-    Ask("Ann", "林深");
-    const std::string friends = town->friendships.FriendsOf(Find("Ann")).DebugString();
-    const std::string requests = town->friendships.ReceivedRequests(Find("Ann")).DebugString();
-    const std::string sent = town->friendships.SentRequests(Find("Ann")).DebugString();
-    EXPECT_THAT(friends, testing::HasSubstr("\"Bob from work" + std::string(17, '!') + "\""));
+TEST_F(FriendsTest, NoteAboutAFriendIsCutToOneLineOf30Characters) {
+    SendRequest("Ann", "Bob");
+    AnswerRequest("Bob", "Ann", true);
 
-    Restart();
-    EXPECT_EQ(town->friendships.FriendsOf(Find("Ann")).DebugString(), friends);
-    EXPECT_EQ(town->friendships.ReceivedRequests(Find("Ann")).DebugString(), requests);
-    EXPECT_EQ(town->friendships.SentRequests(Find("Ann")).DebugString(), sent);
-    EXPECT_EQ(Ask("Cem", "Bob"), proto::RoleConfigFriendDisableAdd);
-    EXPECT_EQ(Ask("知夏", "Ann"), proto::AlreadyFriends);
-    Wait();
-    EXPECT_EQ(StatusOf("Ann", "林深"), proto::ApplyRefuse) << "he was asked before the restart";
+    town->friendships.SetNote(Find("Ann"), bob, "Bob\nfrom work" + std::string(40, '!'));
+
+    // "Bob from work" has 13 characters, so 17 are left.
+    EXPECT_THAT(town->friendships.FriendsOf(Find("Ann")).DebugString(),
+                testing::HasSubstr("\"Bob from work" + std::string(17, '!') + "\""));
 }
 
-TEST_F(FriendsTest, ADamagedFileIsKeptAndItsIdsStayTaken) {
-    Ask("Ann", "Bob");
-    const std::filesystem::path file = folder / "roles.json",
-                                copies[] = {folder / "roles.json.damaged1", folder / "roles.json.damaged2"};
-    const std::string whole = ReadFile(file), half = whole.substr(0, whole.size() - 20);
-    std::string edited = whole;
-    edited.replace(edited.find("\"Bob\""), 5, "12345");
+TEST_F(FriendsTest, FriendsRequestsAndSettingsSurviveARestart) {
+    // Ann has a friend with a note, a resident as a friend, a received request and a sent one.
+    town->AddRole("cem", "Cem", 0);
+    SendRequest("Ann", "Bob");
+    AnswerRequest("Bob", "Ann", true);
+    town->friendships.SetNote(Find("Ann"), bob, "Bob from work");
+    SendRequest("Cem", "Ann");
+    SendRequest("Ann", "知夏");
+    LetResidentsRespond();
+    SendRequest("Ann", "林深");
+    town->friendships.SetWhoMayAsk(Find("Bob"), "refuse");
+    const std::string friends = town->friendships.FriendsOf(Find("Ann")).DebugString();
+    const std::string received = town->friendships.ReceivedRequests(Find("Ann")).DebugString();
+    const std::string sent = town->friendships.SentRequests(Find("Ann")).DebugString();
 
-    WriteFile(file, edited);
+    Restart();
+
+    EXPECT_EQ(town->friendships.FriendsOf(Find("Ann")).DebugString(), friends);
+    EXPECT_EQ(town->friendships.ReceivedRequests(Find("Ann")).DebugString(), received);
+    EXPECT_EQ(town->friendships.SentRequests(Find("Ann")).DebugString(), sent);
+    EXPECT_EQ(SendRequest("Cem", "Bob"), proto::RoleConfigFriendDisableAdd);
+
+    // The file has no residents. Their side is restored from the users' friends and requests, so 林深 answers
+    // the request from before the restart.
+    EXPECT_EQ(SendRequest("知夏", "Ann"), proto::AlreadyFriends);
+    LetResidentsRespond();
+    EXPECT_EQ(RequestStatus("Ann", "林深"), proto::ApplyRefuse);
+}
+
+TEST_F(FriendsTest, DamagedRolesFileIsCopiedAndItsIdsStayTaken) {
+    SendRequest("Ann", "Bob");  // saves the file
+    const std::filesystem::path file = folder / "roles.json", firstCopy = folder / "roles.json.damaged1",
+                                secondCopy = folder / "roles.json.damaged2";
+    const std::string whole = ReadFile(file), cutOff = whole.substr(0, whole.size() - 20);
+    std::string withoutBobsName = whole;
+    withoutBobsName.replace(withoutBobsName.find("\"Bob\""), 5, "12345");
+
+    // Bob's name is a number, so his role can't be read. After two starts, there is one copy of the file.
+    WriteFile(file, withoutBobsName);
     for (int run = 0; run < 2; ++run) Restart();
-    EXPECT_EQ(ReadFile(copies[0]), edited);
-    EXPECT_FALSE(std::filesystem::exists(copies[1])) << "once is enough";
+    EXPECT_EQ(ReadFile(firstCopy), withoutBobsName);
+    EXPECT_FALSE(std::filesystem::exists(secondCopy));
     EXPECT_THROW(Find("Bob"), std::invalid_argument);
+
+    // This saves the file without Bob's role. Now only the copy has his id.
     town->friendships.SetWhoMayAsk(Find("Ann"), "refuse");
     Restart();
     EXPECT_GT(town->AddRole("eve", "Eve", 1).id, bob);
 
-    WriteFile(file, half);
+    // The next damaged file isn't even valid JSON, and gets a copy of its own.
+    WriteFile(file, cutOff);
     Restart();
-    EXPECT_EQ(ReadFile(copies[1]), half);
+    EXPECT_EQ(ReadFile(secondCopy), cutOff);
     EXPECT_GT(town->AddRole("eve", "Eve", 1).id, bob);
 }
 
-TEST_F(FriendsTest, ResidentsHaveTheirOwnManners) {
-    for (const char* name : {"知夏", "林深", "小满"}) EXPECT_EQ(Ask("Ann", name), 0);
-    EXPECT_EQ(Ask("Ann", "阿澈"), proto::RoleConfigFriendDisableAdd);
+TEST_F(FriendsTest, ResidentsAnswerRequestsByTheirOwnRules) {
+    for (const char* name : {"知夏", "林深", "小满"}) EXPECT_EQ(SendRequest("Ann", name), 0);
+    EXPECT_EQ(SendRequest("Ann", "阿澈"), proto::RoleConfigFriendDisableAdd);
+
+    // They think about it for 2 s before they answer.
     ResidentFriendships(*town).Update();
-    EXPECT_THAT(FriendsOf("Ann"), IsEmpty()) << "nobody answers at once";
-    Wait();
+    EXPECT_THAT(FriendsOf("Ann"), IsEmpty());
+
+    LetResidentsRespond();
     EXPECT_THAT(FriendsOf("Ann"), testing::UnorderedElementsAre("知夏", "小满"));
-    EXPECT_EQ(StatusOf("Ann", "林深"), proto::ApplyRefuse);
+    EXPECT_EQ(RequestStatus("Ann", "林深"), proto::ApplyRefuse);
+}
 
+TEST_F(FriendsTest, OneResidentAsksWritersForFriendshipOnce) {
+    // Bob writes to all residents. Only 小满 sends requests.
     for (const char* name : {"知夏", "林深", "小满", "阿澈"}) town->NoteMessage(Find("Bob"), Find(name));
-    Wait();
+    LetResidentsRespond();
     EXPECT_THAT(RequestsTo("Bob"), ElementsAre("小满"));
-    Reply("Bob", "小满", false);
+
+    // After he has refused, she doesn't ask again.
+    AnswerRequest("Bob", "小满", false);
     town->NoteMessage(Find("Bob"), Find("小满"));
-    Wait();
-    EXPECT_THAT(RequestsTo("Bob"), IsEmpty()) << "she asks once";
-}
-
-TEST_F(FriendsTest, WhatCannotBeKeptDoesNotCount) {
-    std::filesystem::remove_all(folder);
-    EXPECT_THROW(Ask("Ann", "Bob"), std::runtime_error);
+    LetResidentsRespond();
     EXPECT_THAT(RequestsTo("Bob"), IsEmpty());
-    EXPECT_EQ(StatusOf("Ann", "Bob"), -1);
 }
 
-TEST_F(FriendsTest, ListsStaySmall) {
-    Role& bobs = Find("Bob");
+TEST_F(FriendsTest, RequestThatCannotBeSavedIsUndone) {
+    // Without its folder, the roles file can't be written.
+    std::filesystem::remove_all(folder);
+
+    EXPECT_THROW(SendRequest("Ann", "Bob"), std::runtime_error);
+
+    EXPECT_THAT(RequestsTo("Bob"), IsEmpty());
+    EXPECT_EQ(RequestStatus("Ann", "Bob"), NoRequest);
+}
+
+TEST_F(FriendsTest, FullRequestListTakesNoMoreUntilOneIsAnswered) {
     for (size_t i = 0; i < Friendships::MostRequests; ++i) {
         const std::string name = "fan " + std::to_string(i);
         town->AddRole(name, name, 0);
-        EXPECT_EQ(Ask(name, "Bob"), 0);
+        EXPECT_EQ(SendRequest(name, "Bob"), 0);
     }
-    EXPECT_EQ(Ask("Ann", "Bob"), proto::FriendRequestListLimit);
-    EXPECT_EQ(Reply("Bob", "fan 7", false), 0);
-    EXPECT_EQ(Ask("Ann", "Bob"), 0);
-    for (uint64_t id = 1; bobs.relations.friends.size() < Friendships::MostFriends; ++id)
-        bobs.relations.friends[id];
-    EXPECT_EQ(Reply("Bob", "Ann", true), proto::FriendSrcListLimit);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), proto::FriendRequestListLimit);
+
+    EXPECT_EQ(AnswerRequest("Bob", "fan 7", false), 0);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), 0);
+}
+
+TEST_F(FriendsTest, RequestStaysOpenIfTheFriendListIsFull) {
+    SendRequest("Ann", "Bob");
+    // Only the number of friends matters, so these ids don't belong to anybody.
+    Role& bobsRole = Find("Bob");
+    for (uint64_t id = 1; bobsRole.relations.friends.size() < Friendships::MostFriends; ++id)
+        bobsRole.relations.friends[id];
+
+    EXPECT_EQ(AnswerRequest("Bob", "Ann", true), proto::FriendSrcListLimit);
+
     EXPECT_THAT(RequestsTo("Bob"), testing::Contains("Ann"));
 }
 

@@ -18,169 +18,259 @@ namespace outside {
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 
-TEST(LocalServer, ItsCertificateHoldsForItsHostsAndItsAuthorityOnly) {
+TEST(LocalServer, CertificateIsValidOnlyForItsHostsAndAuthority) {
+    // The first server's certificate is for localhost and 127.0.0.1, where both servers run.
     LocalServer server;
-    LocalServer elsewhere({.certificateHosts = {"elsewhere.test"}});
-    for (LocalServer* one : {&server, &elsewhere}) {
-        one->Route("GET", "/",
-                   [](const Request& request, Reply reply) { reply.Send(request.secure ? "s" : "p"); });
+    LocalServer withOtherHost({.certificateHosts = {"elsewhere.test"}});
+    for (LocalServer* one : {&server, &withOtherHost}) {
+        one->Route("GET", "/", [](const Request& request, Reply reply) {
+            reply.Send(request.secure ? "secure" : "plain");
+        });
         one->Start();
     }
-    std::string localhost = "https://localhost:" + std::to_string(server.Options().securePort) + "/";
 
-    EXPECT_EQ(Fetch(server.Url("/")).body, "p");
-    EXPECT_EQ(Fetch(server.SecureUrl("/"), {.authority = server.AuthorityFile()}).body, "s");
-    EXPECT_EQ(Fetch(localhost, {.authority = server.AuthorityFile()}).body, "s");
+    // Without TLS, by address, and by name.
+    const std::string byName = "https://localhost:" + std::to_string(server.Options().securePort) + "/";
+    EXPECT_EQ(Fetch(server.Url("/")).body, "plain");
+    EXPECT_EQ(Fetch(server.SecureUrl("/"), {.authority = server.AuthorityFile()}).body, "secure");
+    EXPECT_EQ(Fetch(byName, {.authority = server.AuthorityFile()}).body, "secure");
+
+    // The client knows no authority of this server, or only another server's.
     EXPECT_EQ(Fetch(server.SecureUrl("/")).outcome, CURLE_PEER_FAILED_VERIFICATION);
-    EXPECT_EQ(Fetch(server.SecureUrl("/"), {.authority = elsewhere.AuthorityFile()}).outcome,
+    EXPECT_EQ(Fetch(server.SecureUrl("/"), {.authority = withOtherHost.AuthorityFile()}).outcome,
               CURLE_PEER_FAILED_VERIFICATION);
-    EXPECT_EQ(Fetch(elsewhere.SecureUrl("/"), {.authority = elsewhere.AuthorityFile()}).outcome,
+
+    // The authority is right, but the certificate is for another host.
+    EXPECT_EQ(Fetch(withOtherHost.SecureUrl("/"), {.authority = withOtherHost.AuthorityFile()}).outcome,
               CURLE_PEER_FAILED_VERIFICATION);
 }
 
-TEST(LocalServer, RemembersAllRequestsInOrderAndKeepsTheConnection) {
+TEST(LocalServer, RequestsOnOneConnectionAreReadAndRemembered) {
     LocalServer server;
-    server.Route("POST", "/big", [](const Request& request, Reply reply) {
+    server.Route("POST", "/size", [](const Request& request, Reply reply) {
         reply.Send(std::to_string(request.body.size()));
     });
     server.Start();
     Client client;
     EXPECT_EQ(client.Fetch(server.Url("/a%20b?x=1%262&y=%E6%B1%89+z")).status, 404);
+
     // Before the client sends a body of this size, it waits for the server's interim response "100 Continue".
-    std::string big(3 << 20, 'x');
-    Response response = client.Fetch(server.Url("/big"), {.headers = {"X-Colour: red"}, .body = big});
-    EXPECT_EQ(response.body, std::to_string(big.size()));
+    // If there's none, it sends the body after one second.
+    const std::string large(3 << 20, 'x');
+    Response response = client.Fetch(server.Url("/size"), {.headers = {"X-Colour: red"}, .body = large});
+    EXPECT_EQ(response.body, std::to_string(large.size()));
     EXPECT_EQ(response.newConnections, 0);
-    EXPECT_LT(response.seconds, 0.9) << "the client has waited in vain";
+    EXPECT_LT(response.seconds, 0.9);
+
     response =
-        client.Fetch(server.Url("/big"), {.headers = {"Transfer-Encoding: chunked"}, .body = "pieces"});
+        client.Fetch(server.Url("/size"), {.headers = {"Transfer-Encoding: chunked"}, .body = "pieces"});
     EXPECT_EQ(response.body, "6");
 
+    // The first request has no route, but is remembered, too. It has the parameters x and y, but not z.
     std::vector<Request> requests = server.WaitForRequests(3);
     ASSERT_EQ(requests.size(), 3u);
     EXPECT_EQ(requests[0].target, "/a%20b?x=1%262&y=%E6%B1%89+z");
     EXPECT_EQ(requests[0].path, "/a b");
-    EXPECT_EQ(requests[0].Query("x") + requests[0].Query("y") + requests[0].Query("z"), "1&2汉 z");
+    EXPECT_EQ(requests[0].Query("x"), "1&2");
+    EXPECT_EQ(requests[0].Query("y"), "汉 z");
+    EXPECT_EQ(requests[0].Query("z"), "");
     EXPECT_EQ(requests[1].method, "POST");
     EXPECT_EQ(requests[1].Header("x-colour"), "red");
-    EXPECT_TRUE(requests[1].body == big);
+    EXPECT_TRUE(requests[1].body == large);
     EXPECT_EQ(requests[2].body, "pieces");
-    EXPECT_NE(Fetch(server.Url("/big"), {.body = std::string(17 << 20, 'x')}).outcome, CURLE_OK);
+
+    // A body above the size limit is refused.
+    EXPECT_NE(Fetch(server.Url("/size"), {.body = std::string(17 << 20, 'x')}).outcome, CURLE_OK);
 }
 
-TEST(LocalServer, AHandlerMayAnswerLaterInPiecesBadlyOrNever) {
+/// Sends the request twice on one connection, and returns the first response. Expects that the server has
+/// left the connection open.
+Response FetchAndExpectOpenConnection(const std::string& url, const FetchOptions& options = {}) {
+    Client client;
+    const Response response = client.Fetch(url, options);
+    EXPECT_EQ(client.Fetch(url, options).newConnections, 0) << "the server must leave the connection open";
+    return response;
+}
+
+TEST(LocalServer, HandlerCanRespondLater) {
     LocalServer server;
-    int next = 0;
-    std::atomic<bool> refused = false;
-    std::function<void(Reply)> count = [&](Reply reply) {
-        if (next == 3) return reply.End();
-        reply.Write(std::to_string(next++));
-        server.After(20ms, [&count, reply] { count(reply); });
-    };
-    std::function<void(Reply)> forever = [&](Reply reply) {
-        if (!reply.Write("x"))
-            refused = true;
-        else
-            server.After(5ms, [&forever, reply] { forever(reply); });
-    };
     server.Route("GET", "/later", [&](const Request&, Reply reply) {
         server.After(30ms, [reply] { reply.Status(201).Header("X-Mood", "calm").Send("late"); });
     });
-    server.Route("GET", "/pieces", [&](const Request&, Reply reply) { count(reply); });
+    server.Start();
+
+    const Response response = FetchAndExpectOpenConnection(server.Url("/later"));
+
+    EXPECT_EQ(response.status, 201);
+    EXPECT_EQ(response.body, "late");
+    EXPECT_THAT(response.headers, HasSubstr("X-Mood: calm\r\n"));
+}
+
+TEST(LocalServer, HandlerCanRespondInPieces) {
+    LocalServer server;
+    // Sends 0, 1 and 2, and ends the response. After each number, there's a pause of 20 ms.
+    std::function<void(Reply, int)> sendFrom = [&](Reply reply, int number) {
+        if (number == 3) return reply.End();
+        reply.Write(std::to_string(number));
+        server.After(20ms, [&sendFrom, reply, number] { sendFrom(reply, number + 1); });
+    };
+    server.Route("GET", "/pieces", [&](const Request&, Reply reply) { sendFrom(reply, 0); });
+    server.Start();
+
+    const Response response = FetchAndExpectOpenConnection(server.Url("/pieces"));
+
+    EXPECT_EQ(response.body, "012");
+    EXPECT_THAT(response.headers, HasSubstr("chunked"));
+    EXPECT_GE(response.seconds, 0.06);
+}
+
+TEST(LocalServer, PiecesCanHaveAKnownTotalLength) {
+    LocalServer server;
     server.Route("GET", "/known", [](const Request&, Reply reply) {
         reply.Header("Content-Length", "4").Write("ab");
         reply.Write("cd");
         reply.End();
     });
-    server.Route("GET", "/forever", [&](const Request&, Reply reply) { forever(reply); });
+    server.Start();
+    EXPECT_EQ(FetchAndExpectOpenConnection(server.Url("/known")).body, "abcd");
+    EXPECT_EQ(FetchAndExpectOpenConnection(server.Url("/known"), {.method = "HEAD"}).body, "");
+}
+
+TEST(LocalServer, HandlerWithoutAResponseCausesAnErrorPageOrEndsTheConnection) {
+    LocalServer server;
     server.Route("GET", "/forgotten", [](const Request&, Reply) {});
     server.Route("GET", "/broken", [](const Request&, Reply) { throw std::runtime_error("no table"); });
     server.Route("GET", "/aborted", [](const Request&, Reply reply) { reply.Abort(); });
     server.Start();
+    EXPECT_EQ(FetchAndExpectOpenConnection(server.Url("/forgotten")).status, 500);
+    EXPECT_EQ(FetchAndExpectOpenConnection(server.Url("/broken")).body, "no table\n");
+    EXPECT_EQ(Fetch(server.Url("/aborted")).outcome, CURLE_GOT_NOTHING);
+}
 
-    Client client;
-    Response response = client.Fetch(server.Url("/later"));
-    EXPECT_EQ(response.status, 201);
-    EXPECT_EQ(response.body, "late");
-    EXPECT_THAT(response.headers, HasSubstr("X-Mood: calm\r\n"));
-    response = client.Fetch(server.Url("/pieces"));
-    EXPECT_EQ(response.body, "012");
-    EXPECT_THAT(response.headers, HasSubstr("chunked"));
-    EXPECT_GE(response.seconds, 0.06);
-    EXPECT_EQ(client.Fetch(server.Url("/known")).body, "abcd");
-    EXPECT_EQ(client.Fetch(server.Url("/known"), {.method = "HEAD"}).body, "");
-    EXPECT_EQ(client.Fetch(server.Url("/forgotten")).status, 500);
-    EXPECT_EQ(client.Fetch(server.Url("/broken")).body, "no table\n");
-    EXPECT_EQ(client.Fetch(server.Url("/later")).newConnections, 0) << "all of these leave it open";
-    EXPECT_EQ(client.Fetch(server.Url("/aborted")).outcome, CURLE_GOT_NOTHING);
+TEST(LocalServer, HandlerLearnsThatItsClientHasGone) {
+    LocalServer server;
+    std::atomic<bool> isRefused = false;
+    // Sends a byte every 5 ms, until Write() returns that the client has gone.
+    std::function<void(Reply)> sendForever = [&](Reply reply) {
+        if (!reply.Write("x"))
+            isRefused = true;
+        else
+            server.After(5ms, [&sendForever, reply] { sendForever(reply); });
+    };
+    server.Route("GET", "/forever", [&](const Request&, Reply reply) { sendForever(reply); });
+    server.Start();
 
-    EXPECT_EQ(client.Fetch(server.Url("/forever"), {.milliseconds = 50}).outcome, CURLE_OPERATION_TIMEDOUT);
-    for (int i = 0; i < 1000 && (!refused || server.OpenConnectionCount()); ++i)
+    // The client gives up after 50 ms.
+    EXPECT_EQ(Fetch(server.Url("/forever"), {.milliseconds = 50}).outcome, CURLE_OPERATION_TIMEDOUT);
+
+    // Wait for up to 5 s.
+    for (int i = 0; i < 1000 && (!isRefused || server.OpenConnectionCount()); ++i)
         std::this_thread::sleep_for(5ms);
-    EXPECT_TRUE(refused) << "the handler still writes to a client that has gone";
+    EXPECT_TRUE(isRefused);
     EXPECT_EQ(server.OpenConnectionCount(), 0u);
 }
 
-TEST(LocalServer, WhatCostsTooMuchIsRefusedAndHoldsNobodyUp) {
-    LocalServer server;
+/// Adds a route that reads the request's body as JSON, and responds with "read" or "refused".
+void AddJsonRoute(LocalServer& server) {
     server.Route("POST", "/json", [](const Request& request, Reply reply) {
         reply.Send(ParseJson(request.body, false).is_discarded() ? "refused" : "read");
     });
+}
+
+TEST(LocalServer, ExpensiveJsonIsRefusedQuickly) {
+    LocalServer server;
+    AddJsonRoute(server);
     server.Start();
     const auto repeat = [](const std::string& text, size_t times) {
         std::string all;
         while (times-- > 0) all += text;
         return all;
     };
-    const std::pair<std::string, const char*> cases[] = {
-        {"[" + repeat("{},", limits::JsonValues / 2 - 2) + "0]", "read"},
-        {"[\"" + repeat("[{,\\\"", 1 << 20) + "\"]", "read"},
-        {"[" + repeat("{},", 1 << 20) + "0]", "refused"},
-        {repeat("[", limits::JsonDepth + 1) + repeat("]", limits::JsonDepth + 1), "refused"}};
-    for (const auto& [text, answer] : cases) {
+
+    struct Case {
+        const char* name;
+        std::string text;
+        const char* answer;
+    };
+    const Case cases[] = {
+        {"just enough values", "[" + repeat("{},", limits::JsonValues / 2 - 2) + "0]", "read"},
+        {"one long text that looks like many values", "[\"" + repeat("[{,\\\"", 1 << 20) + "\"]", "read"},
+        {"too many values", "[" + repeat("{},", 1 << 20) + "0]", "refused"},
+        {"too many nested lists", repeat("[", limits::JsonDepth + 1) + repeat("]", limits::JsonDepth + 1),
+         "refused"},
+    };
+    for (const auto& [name, text, answer] : cases) {
         // Measure CPU time, because other programs may delay the response on a busy machine.
         const std::clock_t begin = std::clock();
-        EXPECT_EQ(Fetch(server.Url("/json"), {.body = text}).body, answer) << text.substr(0, 20);
-        EXPECT_LT(std::clock() - begin, 0.9 * CLOCKS_PER_SEC) << text.substr(0, 20);
+        EXPECT_EQ(Fetch(server.Url("/json"), {.body = text}).body, answer) << name;
+        EXPECT_LT(std::clock() - begin, 0.9 * CLOCKS_PER_SEC) << name;
     }
+}
 
-    // The server accepts each of these bodies, but not all of them at the same time.
+TEST(LocalServer, ManyUnfinishedRequestsAreClosedAndDelayNobody) {
+    LocalServer server;
+    AddJsonRoute(server);
+    server.Start();
+
+    // The server accepts each of these bodies, but not all of them at the same time: together, they have
+    // twice the size that it keeps in memory. The last byte of each is missing.
     std::vector<boost::asio::ip::tcp::iostream> lines(limits::BufferedBytes / limits::Message * 2);
     for (auto& line : lines) {
         line.connect("127.0.0.1", std::to_string(server.Options().port));
         line << "POST /json HTTP/1.1\r\nContent-Length: " << limits::Message << "\r\n\r\n"
              << std::string(limits::Message - 1, ' ') << std::flush;
     }
+
     EXPECT_EQ(Fetch(server.Url("/json"), {.body = "1"}).body, "read");
+    // Wait for up to 5 s until the server has closed half of them.
     for (int i = 0; i < 1000 && server.OpenConnectionCount() > lines.size() / 2; ++i)
         std::this_thread::sleep_for(5ms);
     EXPECT_LE(server.OpenConnectionCount(), lines.size() / 2);
 }
 
-TEST(LocalServer, ServesTheFilesOfAFolderAndNoOthers) {
-    auto folder =
-        std::filesystem::temp_directory_path() / ("ostrel-server-files-" + std::to_string(getpid()));
-    std::filesystem::remove_all(folder);
-    std::filesystem::create_directories(folder / "shown/deep");
-    std::ofstream(folder / "secret") << "secret";
-    std::ofstream(folder / "shown/deep/100% 中#1.txt") << "found";
-    std::string large(5 << 20, '\0');
-    for (size_t i = 0; i < large.size(); ++i) large[i] = char(i * 7 / 3);
-    std::ofstream(folder / "shown/large") << large;
-    LocalServer server;
-    server.ServeFolder("/files", folder / "shown");
-    server.Start();
+/// Fixture with a folder "shown", which the server serves as /files, and a file "secret" beside it.
+class ServedFolderTest : public testing::Test {
+protected:
+    ServedFolderTest() {
+        std::filesystem::remove_all(folder);
+        std::filesystem::create_directories(folder / "shown/deep");
+        std::ofstream(folder / "secret") << "secret";
+        std::ofstream(folder / "shown/deep/100% 中#1.txt") << "found";
+        for (size_t i = 0; i < large.size(); ++i) large[i] = char(i * 7 / 3);
+        std::ofstream(folder / "shown/large") << large;
+        server.ServeFolder("/files", folder / "shown");
+        server.Start();
+    }
+    ~ServedFolderTest() override { std::filesystem::remove_all(folder); }
 
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("ostrel-server-files-" + std::to_string(getpid()));
+    /// Content of the file "large": 5 MB.
+    std::string large = std::string(5 << 20, '\0');
+    LocalServer server;
+};
+
+TEST_F(ServedFolderTest, FileIsServedWholeOrInPart) {
     EXPECT_EQ(Fetch(server.Url("/files/deep/100%25%20%E4%B8%AD%231.txt")).body, "found");
     EXPECT_TRUE(Fetch(server.Url("/files/large")).body == large);
     EXPECT_TRUE(Fetch(server.Url("/files/large"), {.range = "3000001-"}).body == large.substr(3000001));
     EXPECT_THAT(Fetch(server.Url("/files/large"), {.method = "HEAD"}).headers,
                 HasSubstr("Content-Length: 5242880"));
-    for (std::string path : {"../secret", "%2e%2e/secret", "deep/..%2f../secret", "/etc/passwd", "", "deep",
-                             "secret", "large/", "deep%00/../../secret"}) {
-        EXPECT_EQ(Fetch(server.Url("/files/" + path)).status, 404) << path;
-    }
-    std::filesystem::remove_all(folder);
+}
+
+TEST_F(ServedFolderTest, PathThatIsNoFileInTheFolderIsNotFound) {
+    const std::pair<const char*, std::string> cases[] = {
+        {"a file above the folder", "../secret"},
+        {"the same with encoded dots", "%2e%2e/secret"},
+        {"the same with an encoded slash", "deep/..%2f../secret"},
+        {"the same after a null character", "deep%00/../../secret"},
+        {"an absolute path", "/etc/passwd"},
+        {"the folder itself", ""},
+        {"a folder inside", "deep"},
+        {"a missing file", "secret"},
+        {"a file as if it were a folder", "large/"},
+    };
+    for (const auto& [name, path] : cases) EXPECT_EQ(Fetch(server.Url("/files/" + path)).status, 404) << name;
 }
 
 }  // namespace outside

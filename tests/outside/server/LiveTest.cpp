@@ -9,8 +9,8 @@
 
 namespace outside {
 
-TEST(Live, AllHearTheSameFilmRoundAndRound) {
-    // The film consists of packets. Fill each of them with its number.
+TEST(Live, StreamRepeatsTheFilmAtTheSpeedOfPlayback) {
+    // The film consists of 50 packets. Fill each of them with its number.
     constexpr size_t Packet = 188, Count = 50;
     std::string film;
     for (size_t i = 0; i < Count; ++i) film.append(Packet, static_cast<char>(i));
@@ -22,23 +22,30 @@ TEST(Live, AllHearTheSameFilmRoundAndRound) {
     AddRoutes(server);
     server.Start();
 
-    const auto listen = [&](long milliseconds) {
+    // Two clients watch at the same time, one for 1.5 s and the other for 0.6 s.
+    const auto watch = [&](long milliseconds) {
         return std::async(std::launch::async, [&server, milliseconds] {
             return Fetch(server.Url("/live/Live.ts"), {.milliseconds = milliseconds});
         });
     };
-    auto first = listen(1500), second = listen(600);
-    for (auto* listener : {&first, &second}) {
-        const Response response = listener->get();
-        EXPECT_EQ(response.outcome, CURLE_OPERATION_TIMEDOUT) << "it never ends";
+    auto first = watch(1500), second = watch(600);
+
+    for (auto* watching : {&first, &second}) {
+        const Response response = watching->get();
+        // The stream never ends by itself.
+        EXPECT_EQ(response.outcome, CURLE_OPERATION_TIMEDOUT);
+
         // The server sends three seconds at once, and the rest at the speed of playback.
-        constexpr double Rate = 70'000;
-        EXPECT_GT(response.body.size(), Rate * 3);
-        EXPECT_LT(response.body.size(), Rate * (3.5 + response.seconds));
+        constexpr double BytesPerSecond = 70'000;
+        EXPECT_GT(response.body.size(), BytesPerSecond * 3);
+        EXPECT_LT(response.body.size(), BytesPerSecond * (3.5 + response.seconds));
+
+        // Each packet is followed by the next one, and the last by the first.
         for (size_t i = Packet; i < response.body.size(); ++i) {
-            const int next =
-                i % Packet == 0 ? (response.body[i - 1] + 1) % static_cast<int>(Count) : response.body[i - 1];
-            ASSERT_EQ(response.body[i], next) << "at " << i;
+            const bool beginsPacket = i % Packet == 0;
+            const int before = response.body[i - 1];
+            const int expected = beginsPacket ? (before + 1) % static_cast<int>(Count) : before;
+            ASSERT_EQ(response.body[i], expected) << "at byte " << i;
         }
     }
     std::filesystem::remove_all(content.parent_path());

@@ -25,7 +25,8 @@ using testing::Not;
 
 namespace {
 
-/// Runs the server's program with a temporary state folder.
+/// Runs the server's program with a temporary state folder, which doesn't exist before each test. The server
+/// ends when no client has been connected for 0.3 s.
 class Program : public testing::Test {
 protected:
     Program() { std::filesystem::remove_all(folder); }
@@ -40,7 +41,8 @@ protected:
         for (int i = 0; i < 1000 && !State(folder).TakeLock(); ++i) std::this_thread::sleep_for(5ms);
     }
 
-    /// Starts the server in the background, and returns the address that it has printed.
+    /// Starts the server in the background, and returns the address that it has printed. If a server runs
+    /// already, that's its address. `more`: further arguments. `before`: shell commands to run first.
     std::string Start(const std::string& more = "", const std::string& before = "") {
         std::string command =
             before + "'" SERVER_PROGRAM "' --daemon --linger 0.3 --state '" + folder.string() + "'" + more;
@@ -64,12 +66,15 @@ protected:
         return process;
     }
 
+    /// Kills a child process after this time, and waits for its end.
     static void Kill(pid_t process, std::chrono::milliseconds after) {
         std::this_thread::sleep_for(after);
         kill(process, SIGKILL);
         waitpid(process, nullptr, 0);
     }
 
+    /// Shell commands after which no program can write to a file, as if the disk were full.
+    static constexpr const char* NoWriting = "trap '' XFSZ; ulimit -f 0; ";
     std::filesystem::path folder =
         std::filesystem::temp_directory_path() / ("ostrel-server-state-" + std::to_string(getpid()));
 };
@@ -84,76 +89,99 @@ TEST_F(Program, StartsAtTheSameTimeShareOneServer) {
     for (size_t i = 1; i < starts.size(); ++i) EXPECT_EQ(starts[i].get(), address);
 }
 
-TEST_F(Program, AKilledServerComesBackWithItsPortsAndKeys) {
-    for (int i = 0; i < 20; ++i)
-        Kill(Spawn(), std::chrono::milliseconds(i));  // in the middle of its first start
-    pid_t first = Spawn();
+TEST_F(Program, KilledServerRestartsWithTheSamePortsAndKeys) {
+    // Kill the server 20 times during its first start, each time 1 ms later.
+    for (int i = 0; i < 20; ++i) Kill(Spawn(), std::chrono::milliseconds(i));
+    pid_t running = Spawn();
     std::string address = Start();
     std::string stored = ReadFile(folder / "server.json");
-    Kill(first, 0ms);
+
+    Kill(running, 0ms);
+
     EXPECT_EQ(Start(), address);
     EXPECT_EQ(ReadFile(folder / "server.json"), stored);
+
+    // Only the owner can read the file with the keys.
     struct stat facts {};
     stat((folder / "server.json").c_str(), &facts);
     EXPECT_EQ(facts.st_mode & 0777, 0600u);
+}
 
-    // If no files can be written, a server that has run before starts all the same, since it has nothing to
-    // write. A new server can't start, and leaves no partial files behind.
-    const std::string full = "trap '' XFSZ; ulimit -f 0; ";
+TEST_F(Program, WithAFullDiskOnlyAServerThatHasRunBeforeStarts) {
+    // It has nothing new to write.
+    std::string address = Start();
     AwaitEnd();
-    EXPECT_EQ(Start("", full), address);
+    EXPECT_EQ(Start("", NoWriting), address);
+
+    // A new server fails, and leaves no partial files. Files are first written under a name with ".new".
     const std::filesystem::path other = folder / "other";
-    EXPECT_NE(
-        std::system((full + "'" SERVER_PROGRAM "' --state '" + other.string() + "' 2>/dev/null").c_str()), 0);
+    const std::string command =
+        NoWriting + ("'" SERVER_PROGRAM "' --state '" + other.string() + "' 2>/dev/null");
+    EXPECT_NE(std::system(command.c_str()), 0);
     for (const auto& file : std::filesystem::directory_iterator(other))
         EXPECT_THAT(file.path().string(), Not(HasSubstr(".new")));
 }
 
-TEST_F(Program, TakesANewPortFromAnotherBuildsServerAndKeepsItsKeys) {
-    ServerOptions mine = State(folder).Load();
+TEST_F(Program, ServerWhosePortIsTakenGetsANewOneAndKeepsItsKeys) {
+    // Another build's server uses the port that this one had in its last run. Both have the same authority.
+    ServerOptions lastRun = State(folder).Load();
     LocalServer other;
     AddRoutes(other);
     other.Start();
-    mine.port = other.Options().port;
-    mine.accessKey = "the key that stays";
-    mine.authority = other.Options().authority;
-    State(folder).Save(mine);
+    lastRun.port = other.Options().port;
+    lastRun.accessKey = "the key that stays";
+    lastRun.authority = other.Options().authority;
+    State(folder).Save(lastRun);
 
     std::string address = Start();
+
     EXPECT_NE(address + "/", other.Url("/"));
     EXPECT_THAT(Fetch(address + "/control/health").body, HasSubstr("the key that stays"));
 }
 
-TEST_F(Program, ServesContentLogsNoSecretAndEndsAfterItsLastClient) {
+TEST_F(Program, ServesContentInSpiteOfADamagedStateFileAndLogsNoSecrets) {
     std::filesystem::create_directories(folder / "content");
     std::ofstream(folder / "content/lamp.json") << "a lamp";
     std::ofstream(folder / "server.json") << "{ damaged";
-    {
-        Client client;
-        std::string address = Start(" --content '" + (folder / "content").string() + "'");
-        EXPECT_EQ(client.Fetch(address + "/content/lamp.json?token=hush").body, "a lamp");
-        client.Fetch(address + "/meta/task/hush", {.headers = {"X-Control-Key: hush"}, .body = "hush"});
-        std::this_thread::sleep_for(400ms);
-        EXPECT_EQ(client.Fetch(address + "/content/lamp.json").newConnections, 0)
-            << "it left its client alone";
+    std::string address = Start(" --content '" + (folder / "content").string() + "'");
+
+    // "hush" stands for a secret: in the query, in the path, in a header and in the body.
+    EXPECT_EQ(Fetch(address + "/content/lamp.json?token=hush").body, "a lamp");
+    Fetch(address + "/meta/task/hush", {.headers = {"X-Control-Key: hush"}, .body = "hush"});
+    AwaitEnd();
+
+    const std::string log = ReadFile(folder / "server.log");
+    EXPECT_THAT(log, HasSubstr("GET /content/* 200 lamp.json"));
+    for (const std::string& secret :
+         {std::string("hush"), State(folder).Load().secretKey, State(folder).Load().controlKey}) {
+        EXPECT_THAT(log, Not(HasSubstr(secret)));
     }
-    // The server waits for a client that is still running, even if it has no connection at the moment.
-    int client = open((folder / "clients.lock").c_str(), O_RDWR | O_CREAT, 0600);
-    flock(client, LOCK_SH);
+}
+
+TEST_F(Program, EndsAfterItsLastClient) {
+    // An open connection keeps the server running, here for 0.4 s. Without one, it would end after 0.3 s.
+    std::string address = Start();
+    auto connected = std::make_optional<Client>();
+    connected->Fetch(address + "/control/health");
+    std::this_thread::sleep_for(400ms);
+    EXPECT_EQ(connected->Fetch(address + "/control/health").newConnections, 0);
+
+    // It also waits for a client that is still running, but has no connection at the moment. Such a client
+    // holds a lock on this file.
+    int lock = open((folder / "clients.lock").c_str(), O_RDWR | O_CREAT, 0600);
+    flock(lock, LOCK_SH);
+    connected.reset();
     std::this_thread::sleep_for(1s);
     EXPECT_THAT(ReadFile(folder / "server.log"), Not(HasSubstr("stops")));
-    close(client);
+
+    // The client ends. Wait for up to 5 s until the server does so, too.
+    close(lock);
     std::string log;
     for (int i = 0; i < 1000 && log.find("stops") == std::string::npos; ++i) {
         std::this_thread::sleep_for(5ms);
         log = ReadFile(folder / "server.log");
     }
     EXPECT_THAT(log, HasSubstr("stops"));
-    EXPECT_THAT(log, HasSubstr("GET /content/* 200 lamp.json"));
-    for (const std::string& secret :
-         {std::string("hush"), State(folder).Load().secretKey, State(folder).Load().controlKey}) {
-        EXPECT_THAT(log, Not(HasSubstr(secret)));
-    }
 }
 
 }  // namespace outside

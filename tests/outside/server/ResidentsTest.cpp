@@ -12,7 +12,8 @@ namespace outside {
 using nlohmann::json;
 
 /// Fixture with a temporary content folder, which describes a town square. Two residents (characters that the
-/// server controls) stand on this square, and the others walk.
+/// server controls) stand on this square, 若溪 at 1, 0, 2 and 云舟 at 2, 0, 2. The others walk between the
+/// waypoints 0, 0, 0 and 9, 0, 0. Of the residents' portraits, only the first woman's exists.
 class ResidentsTest : public testing::Test {
 protected:
     ResidentsTest() {
@@ -30,186 +31,241 @@ protected:
     std::filesystem::path folder;
 };
 
-TEST_F(ResidentsTest, SomeStandTogetherAndAllHaveNames) {
+TEST_F(ResidentsTest, TwoResidentsStandWhileTheOthersWalk) {
     world::Town town(folder);
     world::Residents residents(town, world::SpaceWithScene("Plaza"), 500);
-    const auto places = [&] {
-        std::map<std::string, world::Vector> all;
+    const auto positionsByName = [&] {
+        std::map<std::string, world::Vector> positions;
         for (const auto& [id, being] : town.entities) {
-            if (being.role) all.emplace(being.role->name, being.position);
+            if (being.role) positions.emplace(being.role->name, being.position);
         }
-        return all;
+        return positions;
     };
-    auto before = places();
+
+    auto before = positionsByName();
     for (int i = 0; i < 4; ++i) residents.Update();
-    auto after = places();
-    EXPECT_EQ(town.roles.size(), 502u);
+    auto after = positionsByName();
+
     EXPECT_NE(after["阿澈"], before["阿澈"]);
     // The same two residents always stand, no matter how many others walk.
     EXPECT_EQ(after["若溪"], (world::Vector{1, 0, 2}));
     EXPECT_EQ(after["云舟"], (world::Vector{2, 0, 2}));
+}
 
+TEST_F(ResidentsTest, NearlyAllResidentsOfACrowdHaveDifferentNamesAndTheFirstIsAMan) {
+    world::Town town(folder);
+    world::Residents residents(town, world::SpaceWithScene("Plaza"), 500);
+
+    // 500 walk, and two stand.
+    EXPECT_EQ(town.roles.size(), 502u);
     std::set<std::string> names;
     for (const auto& [id, role] : town.roles) {
         EXPECT_FALSE(role.name.empty());
         names.insert(role.name);
     }
-    // In a crowd, some people may have the same name.
     EXPECT_GT(names.size(), 450u);
+
+    // The first one, 阿澈, is a man. Clients know men by this number.
     EXPECT_EQ(town.roles.begin()->second.staticId, 100u);
 }
 
-TEST_F(ResidentsTest, NobodyStopsOrWalksWhereSomebodyStands) {
+TEST_F(ResidentsTest, WalkerPassesAnOccupiedWaypointWithoutStopping) {
     world::Town town(folder);
     world::Residents residents(town, world::SpaceWithScene("Plaza"), 1);
     const uint64_t walker = town.roles.begin()->first;
+    // Somebody stands on one of the two waypoints.
     town.Add({.id = town.NewId(), .position = {9, 0, 0}, .copy = world::SpaceWithScene("Plaza").CopyId()});
-    int stops[2] = {};
+
+    int stepsAtFreeWaypoint = 0, stepsAtOccupiedWaypoint = 0;
     for (int i = 0; i < 2000; ++i) {
         const world::Vector before = town.entities[walker].position;
         residents.Update();
         const world::Vector& after = town.entities[walker].position;
-        if (after == before) ++stops[before[0] > 4];
-        ASSERT_GT(std::hypot(after[0] - 9, after[2]), 0.5f);
+        if (after == before) ++(before[0] > 4 ? stepsAtOccupiedWaypoint : stepsAtFreeWaypoint);
+        const float distance = std::hypot(after[0] - 9, after[2]);
+        ASSERT_GT(distance, 0.5f) << "the walker must not walk through the other one";
     }
-    EXPECT_GT(stops[0], 0);
-    EXPECT_EQ(stops[1], 0);
+
+    EXPECT_GT(stepsAtFreeWaypoint, 0);
+    EXPECT_EQ(stepsAtOccupiedWaypoint, 0);
 }
 
 /// Twice a second, clients get a resident's next position and move the resident there at a constant speed. So
 /// no step may be shorter than usual, or the resident would stop for a moment.
-TEST_F(ResidentsTest, WhoWalksOnDoesNotHaltAtCorners) {
+TEST_F(ResidentsTest, WalkerKeepsItsSpeedAtCorners) {
+    // Three waypoints form a triangle, so there are corners. The fourth is a dead end.
     WriteFile(folder / "scenes/Plaza.places.json",
               R"({"places":[[0,0,0],[3.8,0,0],[3.8,0,4.3],[9,0,7]],"paths":[[0,1],[1,2],[2,0],[2,3]]})");
     world::Town town(folder);
     world::Residents residents(town, world::SpaceWithScene("Plaza"), 1);
     const uint64_t walker = town.roles.begin()->first;
-    float last = 1;
+
+    // The first walker's speed is 2 m/s, so a usual step has 1 m.
+    float lastStep = 1;
     for (int i = 0; i < 1000; ++i) {
         const world::Vector before = town.entities[walker].position;
         residents.Update();
         const world::Vector& after = town.entities[walker].position;
-        const float way = std::hypot(after[0] - before[0], after[2] - before[2]);
-        ASSERT_TRUE(last > 0.99f || way == 0 || last == 0) << "no rest after a short step";
-        ASSERT_LT(way, 1.1f);
-        last = way;
+        const float step = std::hypot(after[0] - before[0], after[2] - before[2]);
+        // Only the last step before a rest may be shorter.
+        const bool wasShort = lastStep > 0 && lastStep <= 0.99f;
+        ASSERT_TRUE(!wasShort || step == 0) << "the walker must rest after a short step";
+        ASSERT_LT(step, 1.1f);
+        lastStep = step;
     }
 }
 
-TEST_F(ResidentsTest, WhoIsTalkedToStopsAndTurnsToTheUserForAWhile) {
-    world::Town town(folder);
-    world::Residents residents(town, world::SpaceWithScene("Plaza"), 1);
-    const uint64_t walker = town.roles.begin()->first, stands = town.callableResident;
-    const world::Role& user = town.AddRole("7", "me", 0);
-    const world::Vector here{1, 0, 5};
-    town.Add({.id = user.id, .position = here, .copy = world::SpaceWithScene("Plaza").CopyId()});
-    const auto looksAtUser = [&](uint64_t id) {
-        const world::Entity& entity = town.entities[id];
-        const float way = std::atan2(here[0] - entity.position[0], here[2] - entity.position[2]) * 57.29578f;
-        return std::abs(std::remainder(way - entity.direction[1], 360.0f)) < 10;
-    };
-    for (const uint64_t id : {walker, stands}) {
-        EXPECT_FALSE(looksAtUser(id));
-        town.StartTalk(user, id, 4);
-        residents.Update();
-        const world::Vector place = town.entities[id].position;
-        for (int i = 0; i < 3; ++i) residents.Update();
-        EXPECT_EQ(town.entities[id].position, place);
-        EXPECT_TRUE(looksAtUser(id));
-        for (int i = 0; i < 4; ++i) residents.Update();
-        EXPECT_FALSE(looksAtUser(id));
+/// Fixture with one walker, the standing resident 若溪, and a user who is near both.
+class ResidentTalkTest : public ResidentsTest {
+protected:
+    ResidentTalkTest() { AddUser(user, {1, 0, 5}); }
+
+    void AddUser(const world::Role& role, const world::Vector& position) {
+        town.Add({.id = role.id, .position = position, .copy = world::SpaceWithScene("Plaza").CopyId()});
+    }
+    void Update(int steps) {
+        while (steps-- > 0) residents.Update();
+    }
+    /// Returns whether a resident looks in the user's direction, with a tolerance of 10 degrees.
+    bool LooksAtUser(uint64_t resident) {
+        const world::Entity &entity = town.entities[resident], &there = town.entities[user.id];
+        const float x = there.position[0] - entity.position[0], z = there.position[2] - entity.position[2];
+        const float degrees = std::atan2(x, z) * 57.29578f;
+        return std::abs(std::remainder(degrees - entity.direction[1], 360.0f)) < 10;
     }
 
-    // During a call, the resident keeps looking at the caller, even if other users write or come near.
-    const world::Role& other = town.AddRole("8", "you", 0);
-    town.Add({.id = other.id, .position = {-9, 0, -3}, .copy = world::SpaceWithScene("Plaza").CopyId()});
-    town.StartTalk(user, stands, 100);
-    town.StartTalk(user, stands);
-    town.StartTalk(other, stands);
-    for (int i = 0; i < 40; ++i) {
-        residents.Update();
-        ASSERT_TRUE(looksAtUser(stands)) << i;
+    world::Town town{folder};
+    world::Residents residents{town, world::SpaceWithScene("Plaza"), 1};
+    const uint64_t walker = town.roles.begin()->first, standing = town.callableResident;
+    const world::Role& user = town.AddRole("7", "me", 0);
+};
+
+TEST_F(ResidentTalkTest, ResidentStopsAndLooksAtTheUserDuringATalk) {
+    for (const uint64_t resident : {walker, standing}) {
+        SCOPED_TRACE(resident == walker ? "walker" : "standing resident");
+        EXPECT_FALSE(LooksAtUser(resident));
+
+        constexpr int TalkSteps = 4;
+        town.StartTalk(user, resident, TalkSteps);
+        Update(1);
+        const world::Vector position = town.entities[resident].position;
+        Update(TalkSteps - 1);
+        EXPECT_EQ(town.entities[resident].position, position);
+        EXPECT_TRUE(LooksAtUser(resident));
+
+        // The talk is over.
+        Update(4);
+        EXPECT_FALSE(LooksAtUser(resident));
     }
+}
+
+TEST_F(ResidentTalkTest, ResidentLooksAtTheCallerUntilTheCallerIsFarAway) {
+    const world::Role& other = town.AddRole("8", "you", 0);
+    AddUser(other, {-9, 0, -3});
+
+    // During a call, which lasts 100 steps here, both users write to the resident. That counts as a talk of
+    // 30 steps, the default of StartTalk().
+    town.StartTalk(user, standing, 100);
+    town.StartTalk(user, standing);
+    town.StartTalk(other, standing);
+    for (int i = 0; i < 40; ++i) {
+        Update(1);
+        ASSERT_TRUE(LooksAtUser(standing)) << "in step " << i;
+    }
+
     // If the caller goes far away, the resident turns to `other`, who writes next.
     town.entities[user.id].position[0] = 100;
-    town.StartTalk(other, stands);
-    const world::Vector before = town.entities[stands].direction;
-    residents.Update();
-    EXPECT_NE(town.entities[stands].direction, before);
+    town.StartTalk(other, standing);
+    const world::Vector before = town.entities[standing].direction;
+    Update(1);
+    EXPECT_NE(town.entities[standing].direction, before);
 }
 
-TEST_F(ResidentsTest, EverybodyHasAPortraitAndUsersKeepTheirs) {
-    const std::string path = "/ostrel/api/v2/vr/client/avatar/";
-    ServerOptions options{.contentFolder = folder, .portraitsFile = folder / "kept.json", .residents = 3};
-    options.accounts->Set("7", "token");
-    const auto portraitOf = [&](const LocalServer& server, const std::string& user) {
-        const Response response = Fetch(server.Url(path + "query?use_default=True&user_id=" + user));
+/// Fixture with a server that has three residents, and the user 7, who is signed in and has no portrait yet.
+class PortraitTest : public ResidentsTest {
+protected:
+    PortraitTest() {
+        options.accounts->Set("7", "token");
+        Restart();
+    }
+
+    /// Starts a server with the same files as the last one. It has another port.
+    void Restart() {
+        server.reset();
+        server.emplace(options);
+        AddRoutes(*server);
+        server->Start();
+    }
+    /// Returns a user's or a resident's portrait, as the client gets it. `more`: further parameters.
+    std::string PortraitOf(const std::string& id, const std::string& more = "&use_default=True") {
+        const Response response = Fetch(server->Url(Path + "query?user_id=" + id + more));
         return json::parse(response.body).at("data").at("avatar").get<std::string>();
-    };
-    {
-        LocalServer server(options);
-        AddRoutes(server);
-        server.Start();
-        EXPECT_EQ(portraitOf(server, "100001"), R"({"LocalPath":"head_1"})");
-        const std::string portrait = portraitOf(server, "100002");
-        EXPECT_EQ(Fetch(portrait).body, "a picture");
-        last_write_time(folder / "portraits/woman_0.png",
-                        std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
-        EXPECT_NE(portraitOf(server, "100002"), portrait) << "clients keep that one for ever";
-        EXPECT_EQ(portraitOf(server, "7"), "");
-        const auto set = [&](const std::string& token, const std::string& body) {
-            const std::string cookie = "Cookie: vr-account-id=7;X-telvovr-auth-token=" + token;
-            return Fetch(server.Url(path + "set"), {.headers = {cookie}, .body = body}).status;
-        };
-        EXPECT_EQ(set("guess", R"({"avatar":"http://other"})"), 401);
-        EXPECT_EQ(set("token", R"({"avatar":7})"), 400);
-        EXPECT_EQ(set("token", R"({"avatar":"http://me"})"), 200);
-        EXPECT_EQ(portraitOf(server, "7"), "http://me");
     }
-    LocalServer server(options);
-    AddRoutes(server);
-    server.Start();
-    EXPECT_EQ(portraitOf(server, "7"), "http://me");
+    /// Sends a request from user 7.
+    Response Post(const std::string& path, const std::string& body, const std::string& token = "token") {
+        const std::string cookie = "Cookie: vr-account-id=7;X-telvovr-auth-token=" + token;
+        return Fetch(server->Url(path), {.headers = {cookie}, .body = body});
+    }
+
+    const std::string Path = "/ostrel/api/v2/vr/client/avatar/",
+                      UploadPath = "/ostrel/api/v2/vr/photo/upload";
+    /// The first bytes of each PNG file. The server checks no others.
+    const std::string PngHeader = "\x89PNG\r\n\x1a\n";
+    ServerOptions options{.contentFolder = folder, .portraitsFile = folder / "kept.json", .residents = 3};
+    std::optional<LocalServer> server;
+};
+
+TEST_F(PortraitTest, ResidentHasAPictureOrElseAnIcon) {
+    const std::string firstMan = "100001", firstWoman = "100002";
+    EXPECT_EQ(PortraitOf(firstMan), R"({"LocalPath":"head_1"})");
+    // The fixture has written this woman's picture.
+    const std::string address = PortraitOf(firstWoman);
+    EXPECT_EQ(Fetch(address).body, "a picture");
+
+    // Clients keep a picture for ever. So an edited one needs another address.
+    last_write_time(folder / "portraits/woman_0.png",
+                    std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    EXPECT_NE(PortraitOf(firstWoman), address);
 }
 
-TEST_F(ResidentsTest, APictureThatAUserSendsOutlivesTheServersPort) {
-    const std::string avatar = "/ostrel/api/v2/vr/client/avatar/";
-    ServerOptions options{.contentFolder = folder, .portraitsFile = folder / "kept.json", .residents = 0};
-    options.accounts->Set("7", "token");
-    const auto post = [](const LocalServer& server, const std::string& path, const std::string& body,
-                         const std::string& token = "token") {
-        const std::string cookie = "Cookie: vr-account-id=7;X-telvovr-auth-token=" + token;
-        return Fetch(server.Url(path), {.headers = {cookie}, .body = body});
-    };
-    const std::string upload = "/ostrel/api/v2/vr/photo/upload", png = "\x89PNG\r\n\x1a\n";
-    const auto shown = [&](const LocalServer& server) {
-        const Response response = Fetch(server.Url(avatar + "query?user_id=7"));
-        return Fetch(json::parse(response.body).at("data").at("avatar").get<std::string>()).body;
-    };
-    {
-        LocalServer server(options);
-        AddRoutes(server);
-        server.Start();
-        EXPECT_EQ(post(server, upload, png, "guess").status, 401);
-        EXPECT_EQ(post(server, upload, "<svg/>").status, 400);
-        EXPECT_EQ(post(server, upload, png + std::string(256 << 10, ' ')).status, 400);
-        std::vector<std::string> pictures;
-        for (const char* look : {"one", "two", "three"}) {
-            const json answer = json::parse(post(server, upload, png + look).body);
-            pictures.push_back(answer.at("data").at("thumb_img_url"));
-            // Other users see the previous portrait until the new one has been set.
-            if (pictures.size() > 1) {
-                EXPECT_EQ(Fetch(pictures[pictures.size() - 2]).status, 200);
-            }
-            post(server, avatar + "set", json{{"avatar", pictures.back() + "#" + look}}.dump());
-            EXPECT_EQ(shown(server), png + look);
+TEST_F(PortraitTest, UserSetsAPortraitThatSurvivesARestart) {
+    EXPECT_EQ(PortraitOf("7"), "");
+
+    // The token is wrong, or the portrait isn't a text.
+    EXPECT_EQ(Post(Path + "set", R"({"avatar":"http://other"})", "guess").status, 401);
+    EXPECT_EQ(Post(Path + "set", R"({"avatar":7})").status, 400);
+    EXPECT_EQ(PortraitOf("7"), "");
+
+    EXPECT_EQ(Post(Path + "set", R"({"avatar":"http://me"})").status, 200);
+    EXPECT_EQ(PortraitOf("7"), "http://me");
+    Restart();
+    EXPECT_EQ(PortraitOf("7"), "http://me");
+}
+
+TEST_F(PortraitTest, UploadedPortraitReplacesTheLastOneAndSurvivesARestart) {
+    const auto shownPicture = [&] { return Fetch(PortraitOf("7", "")).body; };
+    // The token is wrong, the picture is no PNG, or it's larger than 256 kB.
+    EXPECT_EQ(Post(UploadPath, PngHeader, "guess").status, 401);
+    EXPECT_EQ(Post(UploadPath, "<svg/>").status, 400);
+    EXPECT_EQ(Post(UploadPath, PngHeader + std::string(256 << 10, ' ')).status, 400);
+
+    std::vector<std::string> addresses;
+    for (const char* look : {"one", "two", "three"}) {
+        const json answer = json::parse(Post(UploadPath, PngHeader + look).body);
+        addresses.push_back(answer.at("data").at("thumb_img_url"));
+        // Other users see the previous portrait until the new one has been set.
+        if (addresses.size() > 1) {
+            EXPECT_EQ(Fetch(addresses[addresses.size() - 2]).status, 200);
         }
-        EXPECT_EQ(Fetch(pictures[0]).status, 404);
+        Post(Path + "set", json{{"avatar", addresses.back() + "#" + look}}.dump());
+        EXPECT_EQ(shownPicture(), PngHeader + look);
     }
-    LocalServer server(options);
-    AddRoutes(server);
-    server.Start();
-    EXPECT_EQ(shown(server), png + "three");
+    // The first picture isn't stored any more.
+    EXPECT_EQ(Fetch(addresses[0]).status, 404);
+
+    // The address has the server's new port now.
+    Restart();
+    EXPECT_EQ(shownPicture(), PngHeader + "three");
 }
 
 }  // namespace outside

@@ -8,30 +8,46 @@
 
 namespace outside {
 
-TEST(Shop, SellsToWhoIsSignedInAndOnceForEachOrder) {
-    LocalServer server;
-    const auto town = std::make_shared<world::Town>("");
-    const world::Role& role = town->AddRole("100", "阿月", 1);
-    world::AddShop(server, town);
-    server.Options().accounts->Set("100", "token");
-    server.Start();
-    const auto ask = [&](const std::string& path, const std::string& body, const std::string& token,
-                         const std::string& type = "application/json") {
+/// Fixture with the coin shop, and a user with the account 100, who is signed in and has a role in the world.
+class ShopTest : public testing::Test {
+protected:
+    ShopTest() {
+        world::AddShop(server, town);
+        server.Options().accounts->Set("100", "token");
+        server.Start();
+    }
+
+    /// Sends a request from the user.
+    Response Post(const std::string& path, const std::string& body, const std::string& token = "token",
+                  const std::string& type = "application/json") {
         return Fetch(
             server.Url(path),
             {.headers = {"Content-Type: " + type, "Cookie: vr-account-id=100; X-telvovr-auth-token=" + token},
              .body = body});
-    };
-    EXPECT_EQ(ask("/shop/state", "{}", "wrong").status, 401);
-    EXPECT_EQ(ask("/shop/state", "{}", "token", "text/plain").status, 415) << "other sites can send this";
-    EXPECT_EQ(ask("/shop/buy", "{}", "token").status, 400);
+    }
 
-    const auto state = nlohmann::json::parse(ask("/shop/state", "{}", "token").body);
-    const uint64_t before = role.coins, more = state["packs"][1]["coins"];
+    LocalServer server;
+    const std::shared_ptr<world::Town> town = std::make_shared<world::Town>("");
+    const world::Role& role = town->AddRole("100", "阿月", 1);
+};
+
+TEST_F(ShopTest, InvalidRequestIsRefused) {
+    EXPECT_EQ(Post("/shop/state", "{}", "wrong").status, 401);
+    // Browsers let pages of other sites send text, but not JSON.
+    EXPECT_EQ(Post("/shop/state", "{}", "token", "text/plain").status, 415);
+    // The order is missing.
+    EXPECT_EQ(Post("/shop/buy", "{}").status, 400);
+}
+
+TEST_F(ShopTest, RepeatedOrderCountsOnce) {
+    const auto state = nlohmann::json::parse(Post("/shop/state", "{}").body);
+    const uint64_t coinsBefore = role.coins, coinsInPack = state["packs"][1]["coins"];
     const nlohmann::json order = {{"order", state["order"]}, {"pack", 1}, {"words", "<b>你好</b>"}};
+
+    // The user gets the coins of one pack, and leaves one note for the other customers.
     for (int i = 0; i < 2; ++i) {
-        const auto bought = nlohmann::json::parse(ask("/shop/buy", order.dump(), "token").body);
-        EXPECT_EQ(bought["coins"], before + more);
+        const auto bought = nlohmann::json::parse(Post("/shop/buy", order.dump()).body);
+        EXPECT_EQ(bought["coins"], coinsBefore + coinsInPack);
         ASSERT_EQ(bought["notes"].size(), 1u);
         EXPECT_EQ(bought["notes"][0]["words"], "<b>你好</b>");
     }

@@ -13,6 +13,7 @@ namespace outside {
 
 namespace {
 
+/// Signs in a device without a user's name, and returns its account number, or the response if there's none.
 std::string SignInAs(const LocalServer& server, const std::string& device) {
     const std::string path = "/vr/account/platform/auth/v1/anonymous/login";
     const Request request{
@@ -31,61 +32,81 @@ std::string SignInAs(const LocalServer& server, const std::string& device) {
 
 /// Returns the account number that the server derives from the device's name. If it's taken, the server uses
 /// the next free one.
-size_t NumberOf(const std::string& device) {
+size_t UsualAccountNumber(const std::string& device) {
     return 100'000'000 + std::hash<std::string>()("device " + device) % 900'000'000;
 }
 
 }  // namespace
 
-TEST(SignIn, EverybodyKeepsAnAccountThatNobodyElseGets) {
+TEST(SignIn, DevicesWithTheSameNumberKeepDifferentAccounts) {
+    // Search for two devices for which the server derives the same account number.
     std::string one, other;
-    std::unordered_map<size_t, std::string> seen;
+    std::unordered_map<size_t, std::string> devices;
     for (int i = 0; other.empty(); ++i) {
-        const auto [first, isNew] = seen.try_emplace(NumberOf(std::to_string(i)), std::to_string(i));
-        if (!isNew) one = first->second, other = std::to_string(i);
+        const std::string device = std::to_string(i);
+        const auto [first, isNew] = devices.try_emplace(UsualAccountNumber(device), device);
+        if (!isNew) {
+            one = first->second;
+            other = device;
+        }
     }
+    const std::string usualAccount = std::to_string(UsualAccountNumber(one));
+    const std::string nextAccount = std::to_string(UsualAccountNumber(one) + 1);
     ServerOptions options;
     options.accountsFile = testing::TempDir() + "owners-" + std::to_string(getpid()) + ".json";
-    std::string second;
-    for (const bool again : {false, true}) {
+
+    {
         LocalServer server(options);
         AddRoutes(server);
         server.Start();
-        if (again) {
-            EXPECT_EQ(SignInAs(server, other), second);
-        }
-        EXPECT_EQ(SignInAs(server, one), std::to_string(NumberOf(one)));
-        second = SignInAs(server, other);
-        EXPECT_EQ(second, std::to_string(NumberOf(one) + 1));
+        EXPECT_EQ(SignInAs(server, one), usualAccount);
+        EXPECT_EQ(SignInAs(server, other), nextAccount);
     }
+    {
+        // After a restart, the accounts stay the same, even if the other device signs in first.
+        LocalServer server(options);
+        AddRoutes(server);
+        server.Start();
+        EXPECT_EQ(SignInAs(server, other), nextAccount);
+        EXPECT_EQ(SignInAs(server, one), usualAccount);
+        EXPECT_EQ(SignInAs(server, other), nextAccount);
+    }
+
+    // The file doesn't say which devices these are.
     EXPECT_THAT(ReadFile(options.accountsFile), testing::Not(testing::HasSubstr("device")));
     std::filesystem::remove(options.accountsFile);
 }
 
-TEST(SignIn, ABrowserThatComesBackStaysTheSameAccount) {
+TEST(SignIn, KnownBrowserKeepsItsCookie) {
     LocalServer server;
     AddRoutes(server);
     server.Start();
+    // This cookie stands for the browser's account. The server sends it again with a new date of expiry.
     const Response response = Fetch(server.Url("/q/code"), {.headers = {"Cookie: KAVRO=known"}});
     EXPECT_THAT(response.headers, testing::HasSubstr("KAVRO=known; Path=/; Max-Age="));
 }
 
-TEST(SignIn, WhoAsksForManyCodesLocksNobodyOut) {
+TEST(SignIn, WaitingCodeStaysValidWhenManyOthersAreRequested) {
     LocalServer server;
     AddRoutes(server);
     server.Start();
     Client client;
-    const auto ask = [&](const std::string& what, const Json& body) {
+    const auto post = [&](const std::string& path, const Json& body) {
         const Response response =
-            client.Fetch(server.Url("/app/login/" + what),
+            client.Fetch(server.Url("/app/login/" + path),
                          {.headers = {"Content-Type: application/json"}, .body = body.dump()});
         return Json::parse(response.body, nullptr, false);
     };
-    const Json waits = ask("begin", Json::object());
-    EXPECT_EQ(ask("wait", waits).at("state"), "waiting");
-    for (int i = 0; i < 1100; ++i) ask("begin", Json::object());
-    EXPECT_EQ(ask("wait", waits).at("state"), "waiting");
-    EXPECT_EQ(ask("wait", ask("begin", Json::object())).at("state"), "waiting");
+    const auto requestCode = [&] { return post("begin", Json::object()); };
+
+    const Json code = requestCode();
+    EXPECT_EQ(post("wait", code).at("state"), "waiting");
+
+    // The server keeps 1000 codes. It first drops those whose page has never sent "wait".
+    for (int i = 0; i < 1100; ++i) requestCode();
+
+    EXPECT_EQ(post("wait", code).at("state"), "waiting");
+    EXPECT_EQ(post("wait", requestCode()).at("state"), "waiting");
 }
 
 }  // namespace outside

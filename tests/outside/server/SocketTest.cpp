@@ -32,6 +32,7 @@ tcp::socket Connect(uint16_t port) {
     return socket;
 }
 
+/// Returns the next message, with its type before it: "text " or "binary ".
 template <class Stream>
 std::string Receive(Stream& stream) {
     beast::flat_buffer buffer;
@@ -39,6 +40,7 @@ std::string Receive(Stream& stream) {
     return (stream.got_binary() ? "binary " : "text ") + beast::buffers_to_string(buffer.data());
 }
 
+/// Opens the WebSocket and sends messages. Expects each of them back with the same type.
 template <class Stream>
 void ExpectEcho(Stream& stream) {
     std::string large(300000, 'l');
@@ -72,17 +74,24 @@ TEST(Sockets, EchoTextAndBinaryAlsoOverTls) {
     ExpectEcho(secure);
 }
 
-TEST(Sockets, TheRouteSendsInPartsAndHearsHowEachOneEnds) {
-    LocalServer server;
-    std::promise<std::string> ends[4];
+TEST(Sockets, RouteSendsInPartsAndHearsHowEachConnectionEnds) {
+    struct Closing {
+        int code;
+        std::string reason;
+    };
+    // How the connections have ended, as the route hears it.
+    std::promise<Closing> closings[4];
     int opened = 0;
+    LocalServer server;
     server.OnSocket("/talk", [&](const Request& opening, Socket socket) {
-        std::promise<std::string>& end = ends[opened++];
-        socket.OnClose(
-            [&end](int code, const std::string& reason) { end.set_value(std::to_string(code) + reason); });
+        std::promise<Closing>& closing = closings[opened++];
+        socket.OnClose([&closing](int code, const std::string& reason) {
+            closing.set_value({code, reason});
+        });
         socket.OnMessage([socket](const std::string& message, bool) {
             if (message == "abort") return socket.Abort();
             if (message == "fail") throw std::runtime_error("no such word");
+            // 100 MB, more than limits::BufferedBytes.
             for (int i = 0; message == "flood" && i < 100; ++i) socket.SendBinary(std::string(1 << 20, 'x'));
             socket.SendText("one ", false);
             socket.SendText("two", true);
@@ -91,85 +100,128 @@ TEST(Sockets, TheRouteSendsInPartsAndHearsHowEachOneEnds) {
         socket.SendText("welcome " + opening.Header("X-Name"));
     });
     server.Start();
-    auto talk = [&](const std::string& word) {
+    const auto open = [&] {
         websocket::stream<tcp::socket> stream(Connect(server.Options().port));
         stream.set_option(
             websocket::stream_base::decorator([](auto& request) { request.set("X-Name", "Mia"); }));
         stream.handshake("127.0.0.1", "/talk");
-        EXPECT_EQ(Receive(stream), "text welcome Mia");
-        stream.write(boost::asio::buffer(word));
-        std::string heard;
-        beast::error_code error;
-        while (!error) {
-            beast::flat_buffer part;
-            stream.read_some(part, 0, error);
-            heard += beast::buffers_to_string(part.data()) + (error                      ? ""
-                                                              : stream.is_message_done() ? "."
-                                                                                         : "|");
-        }
-        return heard + std::to_string(stream.reason().code) + stream.reason().reason.c_str();
+        return stream;
     };
 
-    EXPECT_EQ(talk("go"), "one |two.1000正规闭包");
-    EXPECT_EQ(talk("abort"), "0");
-    EXPECT_EQ(talk("fail"), "1011no such word");
-    EXPECT_EQ(ends[0].get_future().get().substr(0, 4), "1000");
-    EXPECT_EQ(ends[1].get_future().get(), "1006");
-    EXPECT_EQ(ends[2].get_future().get().substr(0, 4), "1011");
+    using websocket::close_code;
+    struct Case {
+        std::string message;
+        /// What arrives, each with whether it's the last part of its message.
+        std::vector<std::pair<std::string, bool>> parts;
+        /// How the connection ends for the client, and for the route.
+        int code;
+        const char* reason;
+        int codeAtServer;
+    };
+    const Case cases[] = {
+        {"go", {{"one ", false}, {"two", true}}, close_code::normal, "正规闭包", close_code::normal},
+        {"abort", {}, close_code::none, "", close_code::abnormal},
+        {"fail", {}, close_code::internal_error, "no such word", close_code::internal_error},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.message);
+        auto stream = open();
+        EXPECT_EQ(Receive(stream), "text welcome Mia");
+        stream.write(boost::asio::buffer(each.message));
+        std::vector<std::pair<std::string, bool>> parts;
+        for (beast::error_code error;;) {
+            beast::flat_buffer part;
+            stream.read_some(part, 0, error);
+            if (error) break;
+            parts.emplace_back(beast::buffers_to_string(part.data()), stream.is_message_done());
+        }
+        EXPECT_EQ(parts, each.parts);
+        EXPECT_EQ(stream.reason().code, each.code);
+        EXPECT_STREQ(stream.reason().reason.c_str(), each.reason);
+        const Closing atServer = closings[&each - cases].get_future().get();
+        EXPECT_EQ(atServer.code, each.codeAtServer);
+        if (each.codeAtServer == close_code::abnormal) {
+            EXPECT_EQ(atServer.reason, "");
+        }
+    }
 
-    websocket::stream<tcp::socket> deaf(Connect(server.Options().port));
-    deaf.handshake("127.0.0.1", "/talk");
+    // A client that reads nothing is cut off.
+    auto deaf = open();
     deaf.write(boost::asio::buffer("flood", 5));
-    EXPECT_EQ(ends[3].get_future().get(), "1006");
+    const Closing atServer = closings[3].get_future().get();
+    EXPECT_EQ(atServer.code, close_code::abnormal);
+    EXPECT_EQ(atServer.reason, "");
 }
 
-TEST(Sockets, HoldWhatHasntLeftAndNothingThatWasRead) {
-    std::atomic<size_t> read = 0, ended = 0;
+/// Fixture for the limit on the memory of all connections together, limits::BufferedBytes.
+class SocketMemoryTest : public testing::Test {
+protected:
+    /// Opens a connection, which stays open until the test ends.
+    websocket::stream<tcp::socket>& Open(const char* path) {
+        lines.emplace_back(Connect(server.Options().port)).handshake("127.0.0.1", path);
+        return lines.back();
+    }
+    /// Waits for up to 10 s until the counter has reached this number. Returns whether it has.
+    static bool AwaitCount(const std::atomic<size_t>& counter, size_t least) {
+        for (int i = 0; i < 2000 && counter < least; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        return counter >= least;
+    }
+
+    /// Numbers of messages that the server has read, and of connections that have ended.
+    std::atomic<size_t> readCount = 0, endedCount = 0;
     LocalServer server;
+    std::deque<websocket::stream<tcp::socket>> lines;
+};
+
+TEST_F(SocketMemoryTest, MessagesThatWereReadDoNotCount) {
     server.OnSocket("/reads", [&](const Request&, Socket socket) {
-        socket.OnMessage([&](const std::string&, bool) { ++read; });
-        socket.OnClose([&](int, const std::string&) { ++ended; });
+        socket.OnMessage([&](const std::string&, bool) { ++readCount; });
+        socket.OnClose([&](int, const std::string&) { ++endedCount; });
     });
+    server.Start();
+
+    // Together, these messages are larger than the limit.
+    const std::string largest(limits::Message, 'x');
+    constexpr size_t Many = limits::BufferedBytes / limits::Message + 4;
+    for (size_t i = 0; i < Many; ++i) Open("/reads").write(boost::asio::buffer(largest));
+
+    EXPECT_TRUE(AwaitCount(readCount, Many));
+    EXPECT_EQ(endedCount, 0u);
+}
+
+TEST_F(SocketMemoryTest, TooMuchUnsentDataClosesAConnection) {
     server.OnSocket("/sends", [&](const Request&, Socket socket) {
-        socket.OnClose([&](int, const std::string&) { ++ended; });
+        socket.OnClose([&](int, const std::string&) { ++endedCount; });
         socket.SendText(std::string(limits::BufferedBytes / 4, 'x'));
     });
     server.Start();
-    std::deque<websocket::stream<tcp::socket>> lines;
-    const auto open = [&](const char* path) -> auto& {
-        lines.emplace_back(Connect(server.Options().port)).handshake("127.0.0.1", path);
-        return lines.back();
-    };
-    const auto reach = [](const std::atomic<size_t>& count, size_t least) {
-        for (int i = 0; i < 2000 && count < least; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        return count >= least;
-    };
 
-    const std::string large(limits::Message, 'x');
-    constexpr size_t Many = limits::BufferedBytes / limits::Message + 4;
-    for (size_t i = 0; i < Many; ++i) open("/reads").write(boost::asio::buffer(large));
-    EXPECT_TRUE(reach(read, Many));
-    EXPECT_EQ(ended, 0u) << "a line that holds nothing is cut off";
+    // The clients read nothing. Five quarters are more than the limit.
+    for (int i = 0; i < 5; ++i) Open("/sends");
 
-    for (int i = 0; i < 5; ++i) open("/sends");
-    EXPECT_TRUE(reach(ended, 1)) << "what is on its way doesn't count";
+    EXPECT_TRUE(AwaitCount(endedCount, 1));
 }
 
-TEST(Sockets, WhatStandsStillIsCutOffBeforeWhatMoves) {
-    constexpr size_t Some = 1 << 20;
+TEST(MemoryUse, StalledConnectionIsCutOffBeforeActiveAndNewOnes) {
     std::string cutOff;
+    const auto noteName = [&](const char* name) { return [&cutOff, name] { cutOff += name; }; };
     MemoryUse::Sum sum;
-    const auto note = [&](const char* line) { return [&cutOff, line] { cutOff += line; }; };
-    MemoryUse slow(sum, note("slow")), still(sum, note("still")), large(sum, note("large"));
+    MemoryUse active(sum, noteName("active")), stalled(sum, noteName("stalled")), fresh(sum, noteName("new"));
+
+    // `active` holds 1 MB or half of it, and always gets new data. `stalled` holds 1 MB since the 16th step.
+    constexpr size_t Megabyte = 1 << 20;
     for (int i = 0; i < 20; ++i) {
-        slow.Set(Some);
-        if (i == 15) still.Set(Some);
+        active.Set(Megabyte);
+        if (i == 15) stalled.Set(Megabyte);
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        slow.Set(Some / 2);
+        active.Set(Megabyte / 2);
     }
-    large.Set(limits::BufferedBytes);
-    EXPECT_EQ(cutOff, "still");
+
+    // This connection has by far the most data, but only since now. It exceeds the limit for all together.
+    fresh.Set(limits::BufferedBytes);
+
+    EXPECT_EQ(cutOff, "stalled");
 }
 
 }  // namespace outside

@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <deque>
 #include <fstream>
 #include <thread>
@@ -28,11 +27,25 @@ using boost::asio::ip::tcp;
 using nlohmann::ordered_json;
 using namespace std::chrono_literals;
 
-const std::string Talk = "/meta/client/api/ai/v1/smart/chat/text_to_text/assemble";
-const std::string Picture = "/meta/client/api/ai/v1/smart/chat/text_to_img/task/info";
-const std::string Say = "/meta/open/api/capability/v1/task/text2audio/submit";
-const std::string Hear = "/meta/open/api/capability/v1/task/standard/asr/submit";
-const std::string Dictate = "/meta/open/ws/capability/v1/task/realtime/asr/submit";
+// The paths of the services: questions to the assistant, the drawings that it makes for them, text to speech,
+// recognition of a recording, and recognition while the user is still speaking.
+const std::string ChatPath = "/meta/client/api/ai/v1/smart/chat/text_to_text/assemble";
+const std::string DrawingPath = "/meta/client/api/ai/v1/smart/chat/text_to_img/task/info";
+const std::string SpeakPath = "/meta/open/api/capability/v1/task/text2audio/submit";
+const std::string RecognisePath = "/meta/open/api/capability/v1/task/standard/asr/submit";
+const std::string DictatePath = "/meta/open/ws/capability/v1/task/realtime/asr/submit";
+
+/// Error codes of these services.
+const std::string UnreadableRequest = "err4000", UnsupportedSound = "err4003", UnknownSkillOrTask = "err4004";
+
+/// The number with which clients ask for a man's voice.
+constexpr int MaleVoice = 106;
+
+/// Ids of the spaces in the world.
+constexpr uint64_t SquareSpace = 101, GardenSpace = 102, TheatreSpace = 103;
+
+/// The sound has 16000 samples per second, of two bytes each.
+constexpr size_t BytesPerSecond = 32000;
 
 /// A client's WebSocket connection to the server.
 class Line {
@@ -48,20 +61,21 @@ public:
         m_stream.binary(binary);
         m_stream.write(boost::asio::buffer(message));
     }
-    /// Returns the next message, or null if the server has closed the connection.
-    ordered_json Next() {
+    /// Waits for the next message and returns it, or null if the server has closed the connection.
+    ordered_json Receive() {
         beast::flat_buffer buffer;
         beast::error_code error;
         m_stream.read(buffer, error);
         return error ? ordered_json() : ordered_json::parse(beast::buffers_to_string(buffer.data()));
     }
-    int Reason() const { return m_stream.reason().code; }
+    int CloseCode() const { return m_stream.reason().code; }
 
 private:
     boost::asio::io_context m_context;
     beast::websocket::stream<tcp::socket> m_stream;
 };
 
+/// Fixture with a running server. It answers requests only with a signature, which the helpers add.
 class SpeechTest : public testing::Test {
 protected:
     SpeechTest() {
@@ -74,31 +88,42 @@ protected:
         request.headers = {{"Host", "127.0.0.1:" + std::to_string(server.Options().port)}};
         return Sign(TextToSign(request), server.Options());
     }
-    Response Call(const std::string& target, const ordered_json& body = nullptr) {
+    /// Sends a signed request: POST with this body, or GET without one.
+    Response SendSigned(const std::string& target, const ordered_json& body = nullptr) {
         const std::string signature = SignatureFor(body.is_null() ? "GET" : "POST", target);
         return Fetch(server.Url(target), {.headers = {"X-Qor-Signature: " + signature, "Response-Type: sync"},
                                           .body = body.is_null() ? "" : body.dump()});
     }
     /// Returns the response's data or, if the request has failed, the error code.
-    ordered_json Ask(const std::string& target, const ordered_json& body = nullptr) {
-        const ordered_json answer = ordered_json::parse(Call(target, body).body);
+    ordered_json GetData(const std::string& target, const ordered_json& body = nullptr) {
+        const ordered_json answer = ordered_json::parse(SendSigned(target, body).body);
         return answer.at("error_code") == "suc0000" ? answer.at("data") : answer.at("error_code");
     }
-    ordered_json Question(const std::string& text) {
+
+    // The next three functions return the bodies of requests for the services above.
+
+    ordered_json QuestionBody(const std::string& text) {
         return {{"content", text},
                 {"skill_id", server.Options().smartChatSkillId},
                 {"extra", ordered_json::object()},
                 {"slu_tags", ordered_json::array()}};
     }
-    static ordered_json Text(const std::string& text, const std::string& format, int voice = 0) {
+    static ordered_json SpeakBody(const std::string& text, const std::string& format, int voice = 0) {
         return {{"text", text}, {"voice", voice}, {"format", format},
                 {"speed", 5},   {"pitch", 5},     {"volume", 5}};
     }
-    std::string Speak(const std::string& text, int voice = 0) {
-        return FromBase64(Ask(Say, Text(text, "pcm-16k", voice)).at("audio").get<std::string>()).value();
-    }
-    static ordered_json Recording(const std::string& sound) {
+    static ordered_json RecordingBody(const std::string& sound) {
         return {{"format", "pcm"}, {"rate", 16000}, {"len", sound.size()}, {"speech", ToBase64(sound)}};
+    }
+
+    /// Lets the server speak a text, and returns the sound. The voice is a woman's unless it's MaleVoice.
+    std::string Synthesise(const std::string& text, int voice = 0) {
+        const ordered_json data = GetData(SpeakPath, SpeakBody(text, "pcm-16k", voice));
+        return FromBase64(data.at("audio").get<std::string>()).value();
+    }
+    /// Opens a signed connection for recognition while the user is still speaking.
+    Line StartDictation() {
+        return Line(server.Options().port, DictatePath, SignatureFor("GET", DictatePath));
     }
 
     LocalServer server;
@@ -106,220 +131,356 @@ protected:
 
 }  // namespace
 
-TEST_F(SpeechTest, TheAssistantAnswersInTheLanguageOfTheQuestionAndDraws) {
-    const std::string task = Ask(Talk, Question("请画一张喷泉")).at("task_id");
-    EXPECT_EQ(Ask(Picture + "?task_id=" + task).at("task_status"), "inProcess");
-    EXPECT_EQ(Ask(Picture + "?task_id=other"), "err4004");
+// --- The assistant. Its answers are in outside/server/answers/assistant.json.
 
-    const ordered_json chinese = Ask(Talk, Question("喷泉在哪里？"));
+TEST_F(SpeechTest, AssistantAnswersInTheLanguageOfTheQuestion) {
+    const ordered_json chinese = GetData(ChatPath, QuestionBody("喷泉在哪里？"));
     EXPECT_THAT(chinese.at("answer"), testing::StartsWith("喷泉在那边"));
+    // The fountain is at 0, 1.5, 3. The client shows the way to this position.
     EXPECT_EQ(chinese.at("intents").dump(),
               R"([{"intent_name":"NAV","slots":[{"slot_name":"user_nav_target",)"
               R"("slot_values":[{"normalized_word":"0 1.5 3"}]}]}])");
-    const ordered_json english = Ask(Talk, Question("Excuse me, where's the FOUNTAIN"));
-    EXPECT_THAT(english.at("answer"), testing::StartsWith("The fountain is right there"));
-    EXPECT_EQ(Ask(Talk, Question("量子力学")).at("answer"), "");
-    for (const auto& [space, answer] : {std::pair{101, "你在欧斯楚的广场"}, {102, "你在黄昏花园"}}) {
-        ordered_json where = Question("这里是哪里？");
-        where["extra"]["space"] = space;
-        EXPECT_THAT(Ask(Talk, where).at("answer"), testing::StartsWith(answer));
-    }
 
-    const std::string stream = Call(Talk + "/stream", Question("喷泉在哪里？")).body;
-    std::string whole;
-    ordered_json last;
+    EXPECT_THAT(GetData(ChatPath, QuestionBody("Excuse me, where's the FOUNTAIN")).at("answer"),
+                testing::StartsWith("The fountain is right there"));
+
+    // "Quantum mechanics" is no topic of the assistant.
+    EXPECT_EQ(GetData(ChatPath, QuestionBody("量子力学")).at("answer"), "");
+}
+
+TEST_F(SpeechTest, AssistantKnowsInWhichSpaceTheUserIs) {
+    for (const auto& [space, answer] :
+         {std::pair{SquareSpace, "你在欧斯楚的广场"}, {GardenSpace, "你在黄昏花园"}}) {
+        ordered_json question = QuestionBody("这里是哪里？");  // "Where am I?"
+        question["extra"]["space"] = space;
+        EXPECT_THAT(GetData(ChatPath, question).at("answer"), testing::StartsWith(answer));
+    }
+}
+
+TEST_F(SpeechTest, StreamedAnswerEqualsTheWholeAnswer) {
+    const ordered_json question = QuestionBody("喷泉在哪里？");
+    const ordered_json whole = GetData(ChatPath, question);
+
+    // The stream consists of pieces like "data:{…}", each followed by an empty line.
+    const std::string stream = SendSigned(ChatPath + "/stream", question).body;
+    std::string joined;
+    ordered_json lastPiece;
     for (size_t at = 0; (at = stream.find("data:", at)) != stream.npos; ++at) {
-        last = ordered_json::parse(stream.substr(at + 5, stream.find("\n\n", at) - at - 5)).at("data");
-        whole += last.at("answer");
+        const size_t begin = at + std::string("data:").size();
+        lastPiece = ordered_json::parse(stream.substr(begin, stream.find("\n\n", at) - begin)).at("data");
+        joined += lastPiece.at("answer");
     }
-    EXPECT_EQ(chinese.at("answer"), whole);
-    EXPECT_EQ(last.at("intents"), chinese.at("intents"));
 
-    ordered_json other = Question("你好");
-    other["skill_id"] = "x";
-    EXPECT_EQ(Ask(Talk, other), "err4004");
-    EXPECT_EQ(Ask(Talk, {{"content", 5}}), "err4000");
-    // In the business back end, the assistant answers only users who are signed in.
-    EXPECT_EQ(Call("/ostrel/api/v2/vr/client/ai/smart/chat/text_to_text/assemble", Question("你好")).status,
-              401);
+    EXPECT_EQ(whole.at("answer"), joined);
+    EXPECT_EQ(lastPiece.at("intents"), whole.at("intents"));
+}
 
+TEST_F(SpeechTest, InvalidQuestionIsRefused) {
+    ordered_json unknownSkill = QuestionBody("你好");
+    unknownSkill["skill_id"] = "x";
+    EXPECT_EQ(GetData(ChatPath, unknownSkill), UnknownSkillOrTask);
+
+    const ordered_json numberAsQuestion = {{"content", 5}};
+    EXPECT_EQ(GetData(ChatPath, numberAsQuestion), UnreadableRequest);
+}
+
+TEST_F(SpeechTest, AssistantOfTheBusinessBackEndNeedsASignedInUser) {
+    // The request has a valid signature, but no user's cookie.
+    const std::string path = "/ostrel/api/v2/vr/client/ai/smart/chat/text_to_text/assemble";
+    EXPECT_EQ(SendSigned(path, QuestionBody("你好")).status, 401);
+}
+
+TEST_F(SpeechTest, AssistantDrawsAPictureOnRequest) {
+    // "Please draw a fountain."
+    const std::string task = GetData(ChatPath, QuestionBody("请画一张喷泉")).at("task_id");
+    EXPECT_EQ(GetData(DrawingPath + "?task_id=" + task).at("task_status"), "inProcess");
+    EXPECT_EQ(GetData(DrawingPath + "?task_id=other"), UnknownSkillOrTask);
+
+    // Drawing takes 1.2 s. Wait for up to 5 s.
     ordered_json drawn = ordered_json::object();
     for (int i = 0; i < 100 && drawn.value("task_status", "") != "success"; ++i) {
         std::this_thread::sleep_for(50ms);
-        drawn = Ask(Picture + "?task_id=" + task);
+        drawn = GetData(DrawingPath + "?task_id=" + task);
     }
-    EXPECT_THAT(Fetch(drawn.at("img_url")).body, testing::StartsWith("\xFF\xD8\xFF"));
+    const std::string beginningOfJpeg = "\xFF\xD8\xFF";
+    EXPECT_THAT(Fetch(drawn.at("img_url")).body, testing::StartsWith(beginningOfJpeg));
 }
 
-TEST_F(SpeechTest, SheKnowsWhereSheIsAskedAndNothingOfTheWideWorld) {
-    constexpr uint64_t Square = 101, Theatre = 103;
+TEST_F(SpeechTest, AssistantTellsSimilarQuestionsApart) {
+    struct Case {
+        uint64_t space;
+        /// `answer`: how the answer begins. Empty if there must be none.
+        const char *question, *answer;
+    };
+    const Case cases[] = {
+        // Cups can be found in the town. Questions about the wide world stay unanswered, also "Which film won
+        // an Oscar?" and "How do I buy shares?".
+        {SquareSpace, "Where can I find cups?", "The pottery stall"},
+        {SquareSpace, "Who won the world cup in 2002?", ""},
+        {SquareSpace, "How do I make a cake?", ""},
+        {SquareSpace, "哪部电影得了奥斯卡？", ""},
+        {SquareSpace, "怎么买股票？", ""},
+        // "Where am I?"
+        {SquareSpace, "我在哪儿", "你在欧斯楚的广场上"},
+        {TheatreSpace, "Where am I?", "You are in the lakeside theatre."},
+        // From the theatre, a button leads back to the square.
+        {SquareSpace, "How do I leave?", "Open the menu."},
+        {TheatreSpace, "How do I leave?", "Press the first"},
+        {TheatreSpace, "Can I go back now?", "Press the first"},
+        {TheatreSpace, "怎么出去", "点一下屏幕下面的回广场"},
+        // "How do I sign out?" isn't about leaving the theatre.
+        {TheatreSpace, "怎么退出登录", "打开菜单"},
+        // Muting oneself ("How do I mute?"), another person, and the music.
+        {SquareSpace, "怎么静音", "麦克风按钮"},
+        {SquareSpace, "How do I mute someone?", "Tap the person"},
+        {SquareSpace, "How do I turn the music down?", "Open the menu, and there the sound"},
+        // Writing to a friend, and calling one.
+        {SquareSpace, "How do I write to my friend?", "Tap somebody, then press the"},
+        {SquareSpace, "How do I call a friend?", "Tap somebody, then press the phone."},
+    };
     speech::Assistant assistant(server.Options());
-    for (const auto& [space, question, answer] :
-         {std::tuple{Square, "Where can I find cups?", "The pottery stall"},
-          {Square, "Who won the world cup in 2002?", ""},
-          {Square, "How do I make a cake?", ""},
-          {Square, "哪部电影得了奥斯卡？", ""},
-          {Square, "怎么买股票？", ""},
-          {Square, "我在哪儿", "你在欧斯楚的广场上"},
-          {Square, "How do I leave?", "Open the menu."},
-          {Theatre, "How do I leave?", "Press the first"},
-          {Theatre, "Can I go back now?", "Press the first"},
-          {Theatre, "怎么出去", "点一下屏幕下面的回广场"},
-          {Theatre, "怎么退出登录", "打开菜单"},
-          {Theatre, "Where am I?", "You are in the lakeside theatre."},
-          {Square, "怎么静音", "麦克风按钮"},
-          {Square, "How do I mute someone?", "Tap the person"},
-          {Square, "How do I turn the music down?", "Open the menu, and there the sound"},
-          {Square, "How do I write to my friend?", "Tap somebody, then press the"},
-          {Square, "How do I call a friend?", "Tap somebody, then press the phone."}}) {
+    for (const auto& [space, question, answer] : cases) {
         const std::string text = assistant.Ask(question, space).text;
-        EXPECT_EQ(text.substr(0, *answer ? std::strlen(answer) : text.npos), answer) << question;
+        EXPECT_THAT(text, testing::StartsWith(answer)) << question;
+        EXPECT_EQ(text.empty(), std::string(answer).empty()) << question;
     }
 }
 
-TEST_F(SpeechTest, WhatTheEnglishVoiceAsksIsWrittenDownAsItStands) {
-    for (const auto& [said, written] : {std::pair{"Where is the fountain?", "Where is the fountain?"},
-                                        {"four seven two nine one five", "472915"},
-                                        {"Thank you for your help", "thank you for your help"}}) {
-        const std::string sound = Speak(said), silence(6400, '\0');
-        EXPECT_GT(std::ranges::max(speech::FromBytes(sound.substr(0, 3200))), 1000) << "within 0.1 s";
-        EXPECT_EQ(Ask(Hear, Recording(silence + sound)).at("result"), written);
+// --- Speech and recognition
+
+TEST_F(SpeechTest, SpokenEnglishIsRecognisedAsItsText) {
+    const std::string silence(BytesPerSecond, '\0');
+    for (const auto& [said, written] :
+         {std::pair{"Where is the fountain?", "Where is the fountain?"},
+          // Digits are written as a number.
+          {"four seven two nine one five", "472915"},
+          // Only questions that the assistant expects keep their capital letters.
+          {"Thank you for your help", "thank you for your help"}}) {
+        const std::string sound = Synthesise(said);
+        // The voice begins within 0.1 s. Samples go up to 32767, and in silence they are near 0.
+        EXPECT_GT(std::ranges::max(speech::FromBytes(sound.substr(0, BytesPerSecond / 10))), 1000) << said;
+
+        const std::string recording = silence.substr(0, BytesPerSecond / 5) + sound;
+        EXPECT_EQ(GetData(RecognisePath, RecordingBody(recording)).at("result"), written);
     }
-    EXPECT_EQ(Ask(Hear, Recording(std::string(32000, '\0'))).at("result"), "");
-    // Four seconds of continuous talk, starting in the middle of a sentence. The recogniser must not take the
-    // words for a long number.
+
+    // Silence has no text.
+    EXPECT_EQ(GetData(RecognisePath, RecordingBody(silence)).at("result"), "");
+
+    // Four seconds of continuous talk, which start in the middle of a sentence, aren't taken for a number.
     std::ifstream file(TEST_DATA "/../../client/voice/talk.wav", std::ios::binary);
-    const std::string talk = std::string(std::istreambuf_iterator<char>(file), {}).substr(44);
-    const std::string heard = Ask(Hear, Recording((talk + talk).substr(48000, 128000))).at("result");
-    EXPECT_THAT(heard, testing::HasSubstr("hello there"));
-
-    ordered_json damaged = Recording("1234");
-    damaged["speech"] = "*";
-    ordered_json short_ = Recording("1234");
-    short_["len"] = 6;
-    for (const ordered_json& body : {damaged, short_, ordered_json{{"format", "pcm"}}})
-        EXPECT_EQ(Ask(Hear, body), "err4000");
-    EXPECT_EQ(Ask(Say, Text("hello", "mp3")), "err4003");
-    for (const std::string& path : {Talk, Picture, Say, Hear})
-        EXPECT_EQ(Fetch(server.Url(path), {.method = path == Picture ? "GET" : "POST"}).status, 403) << path;
+    constexpr size_t WavHeader = 44;
+    const std::string talk = std::string(std::istreambuf_iterator<char>(file), {}).substr(WavHeader);
+    const std::string part = (talk + talk).substr(48000, 4 * BytesPerSecond);
+    EXPECT_THAT(GetData(RecognisePath, RecordingBody(part)).at("result").get<std::string>(),
+                testing::HasSubstr("hello there"));
 }
 
-TEST_F(SpeechTest, ALongRecordingKeepsNobodyElseWaiting) {
-    const std::string piece = Speak("Sit down at one of the tables in front of the tea house.");
+TEST_F(SpeechTest, InvalidSpeechRequestIsRefused) {
+    ordered_json invalidBase64 = RecordingBody("1234");
+    invalidBase64["speech"] = "*";
+    ordered_json shorterThanItsLength = RecordingBody("1234");
+    shorterThanItsLength["len"] = 6;
+    const ordered_json withoutSound = {{"format", "pcm"}};
+    for (const ordered_json& body : {invalidBase64, shorterThanItsLength, withoutSound})
+        EXPECT_EQ(GetData(RecognisePath, body), UnreadableRequest) << body;
+
+    const ordered_json unknownFormat = SpeakBody("hello", "mp3");
+    EXPECT_EQ(GetData(SpeakPath, unknownFormat), UnsupportedSound);
+}
+
+TEST_F(SpeechTest, RequestWithoutSignatureIsRefused) {
+    for (const std::string& path : {ChatPath, DrawingPath, SpeakPath, RecognisePath}) {
+        const std::string method = path == DrawingPath ? "GET" : "POST";
+        EXPECT_EQ(Fetch(server.Url(path), {.method = method}).status, 403) << path;
+    }
+}
+
+TEST_F(SpeechTest, LongRecordingDoesNotDelayOtherRequests) {
+    // Join sentences to at least 20 s of speech. Recognising them takes much longer than speaking "Hello.".
+    const std::string sentence = Synthesise("Sit down at one of the tables in front of the tea house.");
     std::string sound;
-    while (sound.size() < 20 * 32000) sound += piece;
-    std::atomic<bool> understood = false;
+    while (sound.size() < 20 * BytesPerSecond) sound += sentence;
+
+    std::atomic<bool> isRecognised = false;
     std::thread other([&] {
         // Ignore the result: on a busy machine, the request may time out before the recording is recognised.
-        Call(Hear, Recording(sound));
-        understood = true;
+        SendSigned(RecognisePath, RecordingBody(sound));
+        isRecognised = true;
     });
     std::this_thread::sleep_for(200ms);
-    Speak("Hello.");
-    EXPECT_FALSE(understood);
+    Synthesise("Hello.");
+
+    EXPECT_FALSE(isRecognised);
     other.join();
 }
 
-TEST_F(SpeechTest, WordsAppearWhileSomebodySpeaks) {
-    const uint16_t port = server.Options().port;
-    Line stranger(port, Dictate, SignatureFor("GET", Say));
-    EXPECT_TRUE(stranger.Next().is_null());
-    EXPECT_EQ(stranger.Reason(), 1008);
-    for (const char* nonsense :
-         {"{", "7", R"({"type":"FINISH"})", R"({"type":"START","data":{"format":"mp3"}})"}) {
-        Line confused(port, Dictate, SignatureFor("GET", Dictate));
-        confused.Send(nonsense);
-        EXPECT_NE(confused.Next().at("err_no"), 0) << nonsense;
-        EXPECT_TRUE(confused.Next().is_null());
-    }
+// --- Recognition while the user is still speaking
 
-    Line line(port, Dictate, SignatureFor("GET", Dictate));
-    line.Send(R"({"type":"START","data":{"dev_pid":15372,"format":"pcm","sample":16000}})");
-    std::string sound =
-        Speak("Where is the town hall?") + std::string(32000, '\0') + Speak("seven two five", 106);
-    sound.resize((sound.size() + 5119) / 5120 * 5120);
-    for (size_t at = 0; at < sound.size(); at += 5120) line.Send(sound.substr(at, 5120), true);
-    line.Send(R"({"type":"FINISH"})");
-    size_t partial = 0;
-    std::vector<std::string> sentences;
-    for (ordered_json heard; !(heard = line.Next()).is_null();) {
-        EXPECT_EQ(heard.at("err_no"), 0);
-        heard.at("type") == "MID_TEXT" ? void(++partial) : sentences.push_back(heard.at("result"));
-    }
-    EXPECT_GT(partial, 3u);
-    EXPECT_THAT(sentences, testing::ElementsAre("Where is the town hall?", "725"));
-    EXPECT_EQ(line.Reason(), 1000);
+TEST_F(SpeechTest, DictationWithWrongSignatureIsClosed) {
+    Line line(server.Options().port, DictatePath, SignatureFor("GET", SpeakPath));
+    EXPECT_TRUE(line.Receive().is_null());
+    constexpr int PolicyViolation = 1008;
+    EXPECT_EQ(line.CloseCode(), PolicyViolation);
 }
 
-TEST_F(SpeechTest, TooManyVoicesAtOnceAreRefused) {
+TEST_F(SpeechTest, DictationEndsWithAnErrorAfterAnInvalidMessage) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"invalid JSON", "{"},
+        {"not an object", "7"},
+        {"FINISH before START", R"({"type":"FINISH"})"},
+        {"unknown format", R"({"type":"START","data":{"format":"mp3"}})"},
+    };
+    for (const auto& [name, message] : cases) {
+        Line line = StartDictation();
+        line.Send(message);
+        EXPECT_NE(line.Receive().at("err_no"), 0) << name;
+        EXPECT_TRUE(line.Receive().is_null()) << name;
+    }
+}
+
+TEST_F(SpeechTest, DictationSendsTextWhileTheUserSpeaks) {
+    // A woman's question, a pause of one second, and a man's digits.
+    const std::string pause(BytesPerSecond, '\0');
+    std::string sound =
+        Synthesise("Where is the town hall?") + pause + Synthesise("seven two five", MaleVoice);
+
+    // Send the sound in pieces of 0.16 s, and fill the last one with silence.
+    constexpr size_t Piece = 5120;
+    sound.resize((sound.size() + Piece - 1) / Piece * Piece);
+    Line line = StartDictation();
+    line.Send(R"({"type":"START","data":{"dev_pid":15372,"format":"pcm","sample":16000}})");
+    for (size_t at = 0; at < sound.size(); at += Piece) line.Send(sound.substr(at, Piece), true);
+    line.Send(R"({"type":"FINISH"})");
+
+    // MID_TEXT is what was recognised so far of a sentence, and FIN_TEXT is a whole sentence.
+    size_t partialTexts = 0;
+    std::vector<std::string> sentences;
+    for (ordered_json heard; !(heard = line.Receive()).is_null();) {
+        EXPECT_EQ(heard.at("err_no"), 0);
+        if (heard.at("type") == "MID_TEXT")
+            ++partialTexts;
+        else
+            sentences.push_back(heard.at("result"));
+    }
+    EXPECT_GT(partialTexts, 3u);
+    EXPECT_THAT(sentences, testing::ElementsAre("Where is the town hall?", "725"));
+    constexpr int NormalClosure = 1000;
+    EXPECT_EQ(line.CloseCode(), NormalClosure);
+}
+
+TEST_F(SpeechTest, FifthDictationIsRefusedUntilAnotherEnds) {
+    // The server has four recognisers.
     std::deque<Line> lines;
     for (int i = 0; i < 5; ++i) {
-        Line& line = lines.emplace_back(server.Options().port, Dictate, SignatureFor("GET", Dictate));
+        Line& line = lines.emplace_back(server.Options().port, DictatePath, SignatureFor("GET", DictatePath));
         line.Send(R"({"type":"START","data":{"format":"pcm","sample":16000}})");
         // The server refuses the fifth START message. This sound then already waits behind it.
         line.Send(std::string(5120, '\0'), true);
     }
-    EXPECT_NE(lines.back().Next().at("err_no"), 0);
+    EXPECT_NE(lines.back().Receive().at("err_no"), 0);
 
     // The first client leaves its connection open, but somebody else can speak now.
     lines.front().Send(R"({"type":"CANCEL"})");
-    Line& next = lines.emplace_back(server.Options().port, Dictate, SignatureFor("GET", Dictate));
+    Line& next = lines.emplace_back(server.Options().port, DictatePath, SignatureFor("GET", DictatePath));
     next.Send(R"({"type":"START","data":{"format":"pcm","sample":16000}})");
     next.Send(R"({"type":"FINISH"})");
-    for (ordered_json heard; !(heard = next.Next()).is_null();) EXPECT_EQ(heard.at("err_no"), 0);
+    for (ordered_json heard; !(heard = next.Receive()).is_null();) EXPECT_EQ(heard.at("err_no"), 0);
 }
 
-TEST_F(SpeechTest, AFaceMovesWithTheSentenceAndEndsClosed) {
-    const auto connect = [this](const std::string& key) {
+// --- Speech with the movements of a face
+
+namespace {
+
+/// Fixture for the service that returns a sentence as frames of 40 ms. Each has a piece of the sound, and the
+/// face's position as weights from 0 to 1.
+class FaceTest : public SpeechTest {
+protected:
+    /// Returns the message with which a client has to begin.
+    std::string ConnectMessage(const std::string& key) const {
         const ordered_json body = {{"appId", server.Options().lipSyncAppId}, {"appKey", key}};
         return ordered_json{{"action", "CONNECT"}, {"body", body.dump()}}.dump();
-    };
-    const auto render = [](const std::string& text) {
-        return ordered_json{{"action", "TEXT_RENDER"},
-                            {"body", ordered_json{{"text", text}, {"per", 4117}}.dump()}}
-            .dump();
-    };
-    const uint16_t port = server.Options().port;
-    Line stranger(port, "/digitalhuman-ws");
-    stranger.Send(connect("guessed"));
-    EXPECT_NE(stranger.Next().at("message"), "success");
-    stranger.Send(render("你好"));
-    EXPECT_TRUE(stranger.Next().is_null());
-
-    Line line(port, "/digitalhuman-ws");
-    line.Send(connect(server.Options().lipSyncAppKey));
-    EXPECT_EQ(line.Next().at("message"), "success");
-    for (const char* nonsense :
-         {"{", "[]", R"({"action":"TEXT_RENDER"})", R"({"action":"TEXT_RENDER","body":"{"})"}) {
-        line.Send(nonsense);
-        EXPECT_EQ(line.Next().at("action"), "ERROR") << nonsense;
     }
+    /// Returns the message that requests a sentence. Voice 4117 is a woman's.
+    static std::string SentenceMessage(const std::string& text) {
+        const ordered_json body = {{"text", text}, {"per", 4117}};
+        return ordered_json{{"action", "TEXT_RENDER"}, {"body", body.dump()}}.dump();
+    }
+    /// Sends the right key, and expects that the server accepts it.
+    void SignIn(Line& line) const {
+        line.Send(ConnectMessage(server.Options().lipSyncAppKey));
+        EXPECT_EQ(line.Receive().at("message"), "success");
+    }
+    /// Returns the body of the next message. It's JSON in a string.
+    static ordered_json ReceiveBody(Line& line) {
+        return ordered_json::parse(line.Receive().at("body").get<std::string>());
+    }
+};
+
+}  // namespace
+
+TEST_F(FaceTest, ClientWithWrongKeyIsDisconnected) {
+    Line line(server.Options().port, "/digitalhuman-ws");
+    line.Send(ConnectMessage("guessed"));
+    EXPECT_NE(line.Receive().at("message"), "success");
+
+    line.Send(SentenceMessage("你好"));
+    EXPECT_TRUE(line.Receive().is_null());
+}
+
+TEST_F(FaceTest, InvalidMessageReturnsAnErrorAndKeepsTheConnection) {
+    Line line(server.Options().port, "/digitalhuman-ws");
+    SignIn(line);
+    for (const char* message :
+         {"{", "[]", R"({"action":"TEXT_RENDER"})", R"({"action":"TEXT_RENDER","body":"{"})"}) {
+        line.Send(message);
+        EXPECT_EQ(line.Receive().at("action"), "ERROR") << message;
+    }
+
+    line.Send(SentenceMessage("你好"));
+    EXPECT_EQ(ReceiveBody(line).at("content"), "你好");
+}
+
+TEST_F(FaceTest, MouthMovesWithTheSentenceAndCloses) {
+    Line line(server.Options().port, "/digitalhuman-ws");
+    SignIn(line);
+    // This gets no answer, so the next message is the one for the first sentence.
     line.Send(R"({"requestId":"12313231131","action":"HEART_BEAT"})");
+
+    // In both sentences, the mouth opens wide for "a", and the lips meet for "b" or "m".
     for (const char* text : {"爸爸，你好！", "Mama, hello!"}) {
-        line.Send(render(text));
-        EXPECT_EQ(ordered_json::parse(line.Next().at("body").get<std::string>()).at("content"), text);
-        double widest = 0, pressed = 0;
-        size_t count = 0, size = 0, sound = 0;
+        SCOPED_TRACE(text);
+        line.Send(SentenceMessage(text));
+        EXPECT_EQ(ReceiveBody(line).at("content"), text);
+
+        double widestJaw = 0, strongestPress = 0;
+        size_t frames = 0, announcedFrames = 0, soundBytes = 0;
         ordered_json body;
         do {
-            body = ordered_json::parse(line.Next().at("body").get<std::string>());
-            EXPECT_EQ(body.at("initial"), count == 0);
+            body = ReceiveBody(line);
+            const bool isFirst = frames == 0;
+            EXPECT_EQ(body.at("initial"), isFirst);
             const ordered_json& agent = body.at("frame").at("animation").at("agent");
-            widest = std::max(widest, agent.at("values").at("jawOpen").get<double>());
-            pressed = std::max(pressed, agent.at("values").at("mouthPressLeft").get<double>());
-            sound += FromBase64(agent.at("audio").get<std::string>()).value().size() - 44;
-            size = body.at("frame_size");
-            ++count;
+            widestJaw = std::max(widestJaw, agent.at("values").at("jawOpen").get<double>());
+            strongestPress = std::max(strongestPress, agent.at("values").at("mouthPressLeft").get<double>());
+            constexpr size_t WavHeader = 44;
+            soundBytes += FromBase64(agent.at("audio").get<std::string>()).value().size() - WavHeader;
+            announcedFrames = body.at("frame_size");
+            ++frames;
         } while (!body.at("last"));
-        EXPECT_EQ(count, size);
-        EXPECT_EQ(sound, 1280 * count) << "each has 40 ms";
-        EXPECT_GT(widest, 0.5);
-        EXPECT_GT(pressed, 0.4);
+
+        EXPECT_EQ(frames, announcedFrames);
+        constexpr size_t BytesIn40Milliseconds = 1280;
+        EXPECT_EQ(soundBytes, BytesIn40Milliseconds * frames);
+        EXPECT_GT(widestJaw, 0.5);
+        EXPECT_GT(strongestPress, 0.4);
+        // In the last frame, the face is at rest.
         for (const auto& [name, weight] : body["frame"]["animation"]["agent"]["values"].items())
             EXPECT_EQ(weight, 0) << name;
     }
-    // The server is destroyed while it's still sending speech.
-    line.Send(render("再见"));
+
+    // The fixture destroys the server while it speaks. This must neither crash nor hang.
+    line.Send(SentenceMessage("再见"));
 }
 
 }  // namespace outside

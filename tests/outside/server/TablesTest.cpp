@@ -11,6 +11,8 @@ namespace {
 using namespace outside;
 using nlohmann::json;
 
+/// Fixture with a server and the table of tasks, which has the rows 1 and 2. The clients are shipped with the
+/// same rows (TaskConfig.json). The server reads the folder's files again when they are edited.
 class TablesTest : public testing::Test {
 protected:
     TablesTest() {
@@ -23,11 +25,14 @@ protected:
     ~TablesTest() override { std::filesystem::remove_all(folder); }
 
     void Write(const std::string& name, const std::string& text) { WriteFile(folder / name, text); }
+    /// Fetches JSON from a path of the server, or from a whole address.
     json Get(const std::string& url) {
         return json::parse(Fetch(url.find("://") == url.npos ? server.Url(url) : url).body);
     }
-    json Changes(int64_t after) {
-        return Get("/ostrel/api/v2/vr/client/task/record/query?record_id=" + std::to_string(after))
+    /// Returns the tasks that have changed since the change with this number, and the number of the last
+    /// change. 0 stands for the rows that the client was shipped with.
+    json ChangesSince(int64_t lastSeen) {
+        return Get("/ostrel/api/v2/vr/client/task/record/query?record_id=" + std::to_string(lastSeen))
             .at("data");
     }
 
@@ -38,55 +43,75 @@ protected:
     LocalServer server{{.contentFolder = folder, .answersFolder = folder}};
 };
 
-TEST_F(TablesTest, AnEditedRowIsAChangeForThoseWhoHaveNotSeenIt) {
-    EXPECT_EQ(Changes(0).at("list"), json::array());
+TEST_F(TablesTest, EditedRowIsListedUntilTheClientHasSeenIt) {
+    EXPECT_EQ(ChangesSince(0).at("list"), json::array());
+
+    // The row 2 gets another name.
     Write("tasks.json", R"([{"id":1,"task_name":"a"},{"id":2,"task_name":"new"}])");
-    const json changes = Changes(0);
+    const json changes = ChangesSince(0);
     ASSERT_EQ(changes.at("list").size(), 1u);
     EXPECT_EQ(changes["list"][0]["task_id"], 2);
     EXPECT_EQ(Get(changes["list"][0]["task_config_url"]),
               json::parse(R"({"items":[{"id":2,"task_name":"new"}]})"));
 
-    const int64_t seen = changes["max_record_id"];
-    EXPECT_EQ(Changes(seen).at("list"), json::array());
-    Write("tasks.json", "[{");
-    EXPECT_EQ(Changes(seen).at("list"), json::array());
-    Write("tasks.json", R"([{"id":3,"task_name":"c"}])");
-    EXPECT_EQ(Changes(seen)["list"][0]["task_id"], 3);
-    EXPECT_EQ(Changes(0)["list"].size(), 2u);
+    const int64_t lastSeen = changes["max_record_id"];
+    EXPECT_EQ(ChangesSince(lastSeen).at("list"), json::array());
 }
 
-TEST_F(TablesTest, ItemsAndCollectiblesComeFromTheirFiles) {
-    const std::string item = "/ostrel/api/v2/vr/client/client_svc/static_item/get";
-    EXPECT_NE(Get(item + "?id=7")["code"], 0);
-    Write("items.json", R"([{"id":7,"ItemName":"x","component_id":"c"}])");
-    EXPECT_EQ(Get(item + "?id=7&business_id=b")["data"]["ItemName"], "x");
-    EXPECT_EQ(Get(item + "_by_component_id?id=c")["data"]["id"], 7);
+TEST_F(TablesTest, DamagedTableChangesNothingUntilItIsRepaired) {
+    Write("tasks.json", R"([{"id":1,"task_name":"a"},{"id":2,"task_name":"new"}])");
+    const int64_t lastSeen = ChangesSince(0)["max_record_id"];
 
+    Write("tasks.json", "[{");
+    EXPECT_EQ(ChangesSince(lastSeen).at("list"), json::array());
+
+    // The repaired table has a new row. For a new client, the earlier change of row 2 counts, too.
+    Write("tasks.json", R"([{"id":3,"task_name":"c"}])");
+    EXPECT_EQ(ChangesSince(lastSeen)["list"][0]["task_id"], 3);
+    EXPECT_EQ(ChangesSince(0)["list"].size(), 2u);
+}
+
+TEST_F(TablesTest, ItemIsFoundByItsIdOrItsComponent) {
+    const std::string path = "/ostrel/api/v2/vr/client/client_svc/static_item/get";
+    // There is no file yet.
+    EXPECT_NE(Get(path + "?id=7")["code"], 0);
+
+    Write("items.json", R"([{"id":7,"ItemName":"x","component_id":"c"}])");
+    EXPECT_EQ(Get(path + "?id=7&business_id=b")["data"]["ItemName"], "x");
+    EXPECT_EQ(Get(path + "_by_component_id?id=c")["data"]["id"], 7);
+}
+
+TEST_F(TablesTest, CollectiblesComeInPagesOfTen) {
     json all;
     for (int i = 0; i < 11; ++i) all.push_back({{"goods_name", i}});
     Write("collectibles.json", all.dump());
+
     json page = Get("/api/assets/list")["data"]["list"];
     EXPECT_EQ(page["current_page"], 1);
     EXPECT_EQ(page["last_page"], 2);
     EXPECT_EQ(page["data"].size(), 10u);
+
     page = Get("/api/assets/prop?page=2")["data"]["list"];
     EXPECT_EQ(page["current_page"], 2);
     EXPECT_EQ(page["data"], json::parse(R"([{"goods_name":10}])"));
 }
 
-TEST_F(TablesTest, WhatIsBeingWrittenTakesNothingFromASpace) {
+TEST_F(TablesTest, HalfWrittenSceneKeepsItsLastVersion) {
     std::filesystem::create_directories(folder / "scenes");
     Write("scenes/10101.json", R"({"components":["{server}"]})");
-    const json there = {{"components", json::array({server.Url("")})}};
-    EXPECT_EQ(Get("/scenes/10101.json"), there);
-    Write("scenes/10101.json", R"({"components":[)");
-    EXPECT_EQ(Get("/scenes/10101.json"), there);
+    const json complete = {{"components", json::array({server.Url("")})}};
+    EXPECT_EQ(Get("/scenes/10101.json"), complete);
 
+    Write("scenes/10101.json", R"({"components":[)");
+    EXPECT_EQ(Get("/scenes/10101.json"), complete);
+}
+
+TEST_F(TablesTest, ComponentWithoutAValidVersionIsSkipped) {
+    // In the first entry, the version is missing. In the second, it's a number.
     Write("components.json", R"([{"id":"a"},{"id":"a","version":1.1},{"id":"b","version":"1.0.0"}])");
-    const json known = Get("/ostrel/api/v2/vr/client/component/query?ids=a,b")["data"]["list"];
-    ASSERT_EQ(known.size(), 1u);
-    EXPECT_EQ(known[0]["id"], "b");
+    const json found = Get("/ostrel/api/v2/vr/client/component/query?ids=a,b")["data"]["list"];
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0]["id"], "b");
 }
 
 }  // namespace

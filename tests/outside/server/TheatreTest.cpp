@@ -6,7 +6,8 @@
 
 namespace outside::world {
 
-/// A theatre with two seats, and with the object that tells clients how many people are in the stands.
+/// Fixture with an empty theatre. It has two seats, number 8 and 9, and a starting position for visitors
+/// without a seat. A test that creates a Venue adds the object that describes the theatre to clients.
 class TheatreTest : public testing::Test {
 protected:
     TheatreTest() {
@@ -20,7 +21,8 @@ protected:
     }
     ~TheatreTest() override { std::filesystem::remove_all(folder); }
 
-    uint32_t Arrive(uint64_t id) {
+    /// Adds a visitor, and returns the number of the visitor's seat. 0: no seat.
+    uint32_t AddVisitor(uint64_t id) {
         Entity guest;
         guest.id = id;
         guest.copy = House.CopyId();
@@ -41,50 +43,72 @@ protected:
     std::optional<Town> town;
 };
 
-TEST_F(TheatreTest, EverybodyHasASeatOfTheirOwnUntilTheyLeave) {
-    EXPECT_EQ(Arrive(1), 8u);
-    EXPECT_EQ(Arrive(2), 9u);
-    EXPECT_EQ(Arrive(3), 0u) << "all seats are taken";
+TEST_F(TheatreTest, EachVisitorGetsAFreeSeatWhileThereAreAny) {
+    EXPECT_EQ(AddVisitor(1), 8u);
+    EXPECT_EQ(AddVisitor(2), 9u);
+
+    // Now all seats are taken, so the next visitor begins at the starting position.
+    EXPECT_EQ(AddVisitor(3), 0u);
     EXPECT_EQ(town->FindSpawnPoint(House).position, (Vector{0, 0, -9}));
+
+    // The first one leaves, and the seat is free again.
     town->Remove(1);
-    EXPECT_EQ(Arrive(4), 8u);
-    EXPECT_EQ(town->FindSpawnPoint(SpaceWithScene("Plaza")).number, 0u) << "nobody sits on the square";
+    EXPECT_EQ(AddVisitor(4), 8u);
 }
 
-TEST_F(TheatreTest, StandsAndScreenFollowTheirFilesUnlessTheseAreDamaged) {
-    const auto write = [&](const char* text) { WriteFile(folder / "audience.json", text); };
-    write(R"({"0": 12, "5": 3})");
+TEST_F(TheatreTest, SquareHasNoSeats) { EXPECT_EQ(town->FindSpawnPoint(SpaceWithScene("Plaza")).number, 0u); }
+
+TEST_F(TheatreTest, FilmsComeFromTheirFileWithTheServersAddress) {
     WriteFile(folder / "screen.json", R"({"Single": {"original": {"2048*1024": "{server}/a.mp4"}}})");
     const LocalServer server({.answersFolder = folder});
+    Venue venue(*town, server);
+
+    venue.Update();
+
+    EXPECT_EQ(VenueObject().texts["usr.media.uri"],
+              R"({"Single":{"original":{"2048*1024":")" + server.Url("/a.mp4") + "\"}}}");
+}
+
+TEST_F(TheatreTest, HeadCountsFollowTheirFileUnlessItIsDamaged) {
+    const auto writeCounts = [&](const char* text) { WriteFile(folder / "audience.json", text); };
+    const LocalServer server({.answersFolder = folder});
+    // The number of people in each stand, by the stand's number.
+    writeCounts(R"({"0": 12, "5": 3})");
     Venue venue(*town, server);
     venue.Update();
     const std::string& counts = VenueObject().texts["npc.meeting.area_hot_msg"];
     EXPECT_EQ(counts, R"({"0":12,"5":3})");
-    EXPECT_EQ(VenueObject().texts["usr.media.uri"],
-              R"({"Single":{"original":{"2048*1024":")" + server.Url("/a.mp4") + "\"}}}");
+
+    // The last counts stay while the file is cut off, empty, or has a list.
     for (const char* damaged : {R"({"0": 1)", "", "[1, 2]"}) {
-        write(damaged);
+        writeCounts(damaged);
         venue.Update();
-        EXPECT_EQ(counts, R"({"0":12,"5":3})") << damaged;
+        EXPECT_EQ(counts, R"({"0":12,"5":3})") << "with the file: " << damaged;
     }
-    write(R"({"0": 7})");
+
+    writeCounts(R"({"0": 7})");
     venue.Update();
     EXPECT_EQ(counts, R"({"0":7})");
 }
 
-TEST_F(TheatreTest, AGongBeginsAShowForAllUnlessOneRuns) {
+TEST_F(TheatreTest, GongBeginsAShowUnlessOneIsRunning) {
     const LocalServer server({.answersFolder = folder});
     Venue venue(*town, server);
-    const std::string& began = VenueObject().texts["npc.show.began"];
+    // The time at which the last show began. Empty before the first one.
+    const std::string& beginning = VenueObject().texts["npc.show.began"];
+
+    // Only the gong begins a show.
     VenueObject().onCommand("#clap");
-    EXPECT_EQ(began, "");
+    EXPECT_EQ(beginning, "");
     VenueObject().onCommand("#gong");
-    const std::string first = began;
+    const std::string first = beginning;
     EXPECT_NE(first, "");
+
+    // Another show would have a later time, which is in milliseconds.
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
     VenueObject().onCommand("#gong");
     venue.Update();
-    EXPECT_EQ(began, first);
+    EXPECT_EQ(beginning, first);
 }
 
 }  // namespace outside::world

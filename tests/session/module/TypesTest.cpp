@@ -12,7 +12,7 @@ namespace files = engine::files;
 
 /// Checks that the session's module, which clients download, has all types that the content refers to. A
 /// missing type would be easy to overlook: the component is left out, and the log gets a single line.
-TEST(Types, TheModuleHasWhatContentNames) {
+TEST(Types, ModuleHasAllTypesThatContentNames) {
     const engine::Application app;
     const engine::ScriptModule& module =
         engine::ScriptModule::Load(files::Read(BUILD_FOLDER "/module/config/TLHotfix.dll"));

@@ -51,7 +51,7 @@ protected:
     }
     void Run(engine::Task<> task) { Await(Start(std::move(task))); }
     /// Returns the body of the last request.
-    std::string Body() const { return server.Requests().back().body; }
+    std::string LastRequestBody() const { return server.Requests().back().body; }
 
     engine::Application app;
     std::string log;

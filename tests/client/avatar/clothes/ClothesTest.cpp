@@ -16,29 +16,40 @@ using testing::HasSubstr;
 
 // --- Parts of an outfit
 
-TEST(EquipmentData, KnowsTheEmptyStateOfEveryPart) {
-    const auto count = [](const std::string& state) {
+TEST(EquipmentData, NakedAvatarHasMeshesOfItsBodyAndNothingElse) {
+    // Clear the table, so that the next call fills it again.
+    BaseAvatarEquipmentData::NullPartDict().Clear();
+    const auto countParts = [](const std::string& state) {
         const auto& parts = BaseAvatarEquipmentData::NullPartDict();
         return std::ranges::count(parts, state, [](const auto& entry) { return entry.second; });
     };
-    BaseAvatarEquipmentData::NullPartDict().Clear();
-    EXPECT_EQ(count("0"), 12);
-    EXPECT_EQ(count("-1"), 23);
+    EXPECT_EQ(countParts("0"), 12);   // meshes of the body
+    EXPECT_EQ(countParts("-1"), 23);  // places for things that the avatar can wear
     EXPECT_EQ(BaseAvatarEquipmentData::NullPartDictnew().Count(), 12u);
-    EXPECT_EQ(BaseAvatarEquipmentData::DefaultColorDic().Count(), 33u);
-    EXPECT_EQ(BaseAvatarEquipmentData::DefaultColorDic().At("CM_Hair 01_Vask_Avatar_ALL_Mat "), "#2f0200");
+}
 
+TEST(EquipmentData, EachMaterialHasDefaultColour) {
+    EXPECT_EQ(BaseAvatarEquipmentData::DefaultColorDic().Count(), 33u);
+    // The material's name really ends with a space.
+    EXPECT_EQ(BaseAvatarEquipmentData::DefaultColorDic().At("CM_Hair 01_Vask_Avatar_ALL_Mat "), "#2f0200");
+}
+
+TEST(EquipmentData, EmptyPartsAreLeftOutOfShortFormAndAddedAgain) {
+    // "-1" stands for an empty part.
     const AvatarClothingPropsManager::Texts worn{{"10010", "7"}, {"20030", "-1"}, {"5", "-1"}};
     const auto zipped = AvatarClothingPropsManager::ZipPartDict(worn);
     EXPECT_EQ(zipped.Count(), 1u);
+
     const auto all = AvatarClothingPropsManager::ReZipPartDict(zipped);
-    EXPECT_EQ(all.Count(), 35u);
+    EXPECT_EQ(all.Count(), 35u);  // the 12 meshes of the body and the 23 other places
     EXPECT_EQ(all.At("10010"), "7");
     EXPECT_EQ(all.At("10020"), "-1");
 }
 
 // --- Outfits
 
+/// Fixture in which the client knows the items of clothing 501, 901 and 902. Their models are called "f501"
+/// for women and "m501" for men, and so on.
 class OutfitTest : public testing::Test {
 protected:
     OutfitTest() {
@@ -52,73 +63,110 @@ protected:
         clothes.quickstaticIDInfoDict.Clear();
     }
 
-    static std::string Pack(const std::string& json) {
+    /// Returns the text that stands for an outfit with these parts.
+    static std::string PackOutfit(const std::string& json) {
         return "newstandard:" + AvatarClothingPropsManager::Compress(json);
     }
 
     AvatarClothingPropsManager& clothes = AvatarClothingPropsManager::Instance();
+    /// Set by the functions that read an outfit: whether anything in it was unknown or damaged.
     bool isIdNotFound = true;
 };
 
-TEST_F(OutfitTest, ComesBackAsItWasWritten) {
+/// Returns the text of an outfit. Its part 102 has the item 501 over the base item 901, and its part 104 has
+/// only the base item 902.
+std::string WriteOutfit(AvatarClothingPropsManager& clothes) {
     const AvatarEquipItem worn{.modelMaterial = {"a", "b"}, .StaticID = 501, .nID = 77};
-    const std::string text = clothes.ItemDict2CompressString(
+    return clothes.ItemDict2CompressString(
         {{102, worn}}, {{102, {.modelMaterial = {"c"}, .StaticID = 901}}, {104, {.StaticID = 902}}});
+}
+
+TEST_F(OutfitTest, TextHasItemBaseItemAndMaterialsOfEachPart) {
+    const std::string text = WriteOutfit(clothes);
     ASSERT_TRUE(text.starts_with("newstandard:"));
     EXPECT_EQ(AvatarClothingPropsManager::Decompress(text.substr(12)),
               R"({"102":"501,77,901,a|b","104":",,902,"})");
+}
 
-    for (const std::string& form : {text, text.substr(12)}) {
+TEST_F(OutfitTest, TextIsReadWithAndWithoutItsPrefix) {
+    const std::string text = WriteOutfit(clothes);
+    const size_t prefix = std::string("newstandard:").size();
+    for (const std::string& form : {text, text.substr(prefix)}) {
         const auto outfit = clothes.CompressString2ItemDict(form, isIdNotFound);
         EXPECT_FALSE(isIdNotFound);
+
         ASSERT_EQ(outfit.itemDict.Count(), 1u);
         EXPECT_EQ(outfit.itemDict.At(102).nID, 77u);
         EXPECT_EQ(outfit.itemDict.At(102).EquipModel2, "m501");
         EXPECT_THAT(outfit.itemDict.At(102).modelMaterial, ElementsAre("a", "b"));
+
         EXPECT_EQ(outfit.baseDict.At(102).nID, 0u);
         EXPECT_EQ(outfit.baseDict.At(104).StaticID, 902u);
         EXPECT_THAT(outfit.baseDict.At(104).modelMaterial, ElementsAre());
     }
-    const auto quick = clothes.NewCompressString2ItemDict(text, isIdNotFound, AvatarGender::None);
-    EXPECT_FALSE(isIdNotFound);
-    EXPECT_EQ(quick.itemDict.At(102).info.id, "man's");
-    EXPECT_EQ(
-        clothes.NewCompressString2ItemDict(text, isIdNotFound, AvatarGender::Female).baseDict.At(104).info.id,
-        "woman's");
 }
 
-TEST_F(OutfitTest, LeavesOutWhatIsUnknownAndTellsSo) {
-    // The three items of the default outfit aren't in the fixture's list of clothes, so they're left out.
-    EXPECT_EQ(clothes.CompressString2ItemDict(AvatarDefine::baseItemMale[0], isIdNotFound).baseDict.Count(),
-              0u);
+TEST_F(OutfitTest, ModelsOfMenAreUsedUnlessGenderIsFemale) {
+    const std::string text = WriteOutfit(clothes);
+    const auto outfit = clothes.NewCompressString2ItemDict(text, isIdNotFound, AvatarGender::None);
+    EXPECT_FALSE(isIdNotFound);
+    EXPECT_EQ(outfit.itemDict.At(102).info.id, "man's");
+
+    const auto ofWoman = clothes.NewCompressString2ItemDict(text, isIdNotFound, AvatarGender::Female);
+    EXPECT_EQ(ofWoman.baseDict.At(104).info.id, "woman's");
+}
+
+TEST_F(OutfitTest, UnknownItemsAreLeftOutAndReported) {
+    // The client doesn't know the three items of the default outfit.
+    isIdNotFound = false;
+    const auto outfit = clothes.CompressString2ItemDict(AvatarDefine::baseItemMale[0], isIdNotFound);
+    EXPECT_EQ(outfit.baseDict.Count(), 0u);
     EXPECT_TRUE(isIdNotFound);
-    for (const char* damaged : {R"({"102":"501,77","104":",,902"})", R"({"hat":"501,77,","104":",,902"})",
-                                R"({"102":"999,1,","104":"x,,902"})"}) {
+}
+
+TEST_F(OutfitTest, DamagedPartIsLeftOutAndReported) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"too few values", R"({"102":"501,77","104":",,902"})"},
+        {"a part that is no number", R"({"hat":"501,77,","104":",,902"})"},
+        {"an unknown item, and one that is no number", R"({"102":"999,1,","104":"x,,902"})"},
+    };
+    for (const auto& [damage, json] : cases) {
+        SCOPED_TRACE(damage);
         isIdNotFound = false;
-        const auto outfit = clothes.CompressString2ItemDict(Pack(damaged), isIdNotFound);
-        EXPECT_TRUE(isIdNotFound) << damaged;
-        EXPECT_EQ(outfit.itemDict.Count(), 0u) << damaged;
-        EXPECT_EQ(outfit.baseDict.Count(), 1u) << damaged;
+        const auto outfit = clothes.CompressString2ItemDict(PackOutfit(json), isIdNotFound);
+        EXPECT_TRUE(isIdNotFound);
+        EXPECT_EQ(outfit.itemDict.Count(), 0u);
+        EXPECT_EQ(outfit.baseDict.Count(), 1u);  // the base item 902 of part 104
     }
-    EXPECT_EQ(clothes.CompressString2ItemDict(Pack("{}"), isIdNotFound).itemDict.Count(), 0u);
+}
+
+TEST_F(OutfitTest, EmptyOutfitIsValid) {
+    EXPECT_EQ(clothes.CompressString2ItemDict(PackOutfit("{}"), isIdNotFound).itemDict.Count(), 0u);
     EXPECT_FALSE(isIdNotFound);
 }
 
-TEST_F(OutfitTest, FailsForWhatIsNone) {
+TEST_F(OutfitTest, TextThatIsNoOutfitThrows) {
     const std::string huge = R"({"102":")" + std::string(64 << 20, ' ') + R"("})";
-    for (const std::string& text :
-         {std::string("newstandard:"), std::string("newstandard:?"), engine::ToBase64("plain"), Pack("[]"),
-          Pack(R"({"102":501})"), Pack(huge)}) {
-        EXPECT_THROW(clothes.CompressString2ItemDict(text, isIdNotFound), std::runtime_error)
-            << text.substr(0, 60);
+    const std::pair<const char*, std::string> cases[] = {
+        {"nothing after the prefix", "newstandard:"},
+        {"not base64", "newstandard:?"},
+        {"not compressed", engine::ToBase64("plain")},
+        {"an array", PackOutfit("[]")},
+        {"a part that is no text", PackOutfit(R"({"102":501})")},
+        {"64 MB once it's decompressed", PackOutfit(huge)},
+    };
+    for (const auto& [fault, text] : cases) {
+        SCOPED_TRACE(fault);
+        EXPECT_THROW(clothes.CompressString2ItemDict(text, isIdNotFound), std::runtime_error);
         EXPECT_THROW(clothes.NewCompressString2ItemDict(text, isIdNotFound, AvatarGender::Male),
-                     std::runtime_error)
-            << text.substr(0, 60);
+                     std::runtime_error);
     }
 }
 
 // --- The tables
 
+/// Fixture in which the client hasn't loaded any clothes yet. They come from two tables: the shipped table of
+/// models, and the server's list of items.
 class ClothesTest : public BackendTest {
 protected:
     ClothesTest() { ClearTables(); }
@@ -134,7 +182,8 @@ protected:
                            table.size(), engine::ToHex(engine::Sha256(table))));
         engine::assets::Start(app);
     }
-    void Answer(const std::string& items) {
+    /// Makes the server answer requests for the list of items with this text.
+    void SetItemList(const std::string& items) {
         server.Route("GET", List, [items](const outside::Request& request, outside::Reply reply) {
             EXPECT_EQ(request.Query("date_time") + request.Query("data_status"), "0online");
             EXPECT_THAT(request.Header("Cookie"), HasSubstr("vr-account-id"));
@@ -152,11 +201,13 @@ protected:
     AvatarClothingPropsManager& clothes = AvatarClothingPropsManager::Instance();
 };
 
+// The first two entries are invalid. The item 501 has several models for men, of which "gone" doesn't exist.
 constexpr const char* Items = R"({"data":[
     {"item_id":"x"}, 5,
     {"item_id":"501","equip_model1":"f_top ","equip_model2":"hat;gone;m_top","equip_type":"102"},
     {"item_id":"502","equip_model1":"","equip_model2":"hat","equip_type":101}]})";
 
+// The first two models are invalid.
 constexpr const char* Models = R"([
     {"id":"bad","partsList":[{"id":"x","isChoose":true}]},
     {"id":"worse","boneOffsetDatas":[{"boneName":"Neck","vecOffset":"0,0"}]},
@@ -166,21 +217,33 @@ constexpr const char* Models = R"([
         {"id":"10040","isChoose":true},{"id":"10045","isChoose":true,"lowPriority":true},{"id":"10080"}]},
     {"id":"hat","assetsPath":"Some/Folder/hat_High.prefab","partsList":[{"id":"20030","isChoose":true}]}])";
 
-TEST_F(ClothesTest, ItemsFindTheirModelsWhicheverComesFirst) {
+TEST_F(ClothesTest, ItemsFindTheirModelsWhicheverTableComesFirst) {
     ShipModels(Models);
-    Answer(Items);
+    SetItemList(Items);
+    // With a delay of 200 ms, the list of items comes after the table of models.
     for (const int late : {0, 200}) {
+        SCOPED_TRACE(late);
         ClearTables();
         server.AddFault(List, {.times = 1, .late = std::chrono::milliseconds(late)});
         clothes.Init();
         ASSERT_TRUE(Await([&] { return clothes.quickstaticIDInfoDict.Count() == 2; })) << log;
+
         EXPECT_EQ(clothes.saveModelDict.Count(), 3u);
+        EXPECT_EQ(clothes.FindSaveInfo("hat")->addressablePath, "hat_High");
+        // Items get the variants of their models with fewer details, "Low" in place of "High".
         EXPECT_EQ(clothes.quickstaticIDInfoDict.At(501).info1.addressablePath, "A/f_Low.prefab");
         EXPECT_EQ(clothes.quickstaticIDInfoDict.At(501).info1.boneOffsetDatas.at(0).vecOffset.z, 3);
         EXPECT_EQ(clothes.quickstaticIDInfoDict.At(502).info2.addressablePath, "hat_Low");
-        EXPECT_EQ(clothes.FindSaveInfo("hat")->addressablePath, "hat_High");
     }
+}
 
+TEST_F(ClothesTest, PartsOfItemComeFromItsModelsForThatGender) {
+    ShipModels(Models);
+    SetItemList(Items);
+    clothes.Init();
+    ASSERT_TRUE(Await([&] { return clothes.quickstaticIDInfoDict.Count() == 2; })) << log;
+
+    // For men, the item 501 has the models "hat" and "m_top". For women, it has "f_top", which has no parts.
     const AvatarEquipItem top = clothes.CreateAvatarItemByStaticID(501);
     EXPECT_THAT(clothes.GetMoXingZhanWeiHeightIDs(top, AvatarGender::None), ElementsAre("20030", "10040"));
     EXPECT_THAT(clothes.GetMoXingZhanWeiLowIDs(top, AvatarGender::Male), ElementsAre("10045"));
@@ -188,42 +251,54 @@ TEST_F(ClothesTest, ItemsFindTheirModelsWhicheverComesFirst) {
     EXPECT_EQ(clothes.FindModelInfoSaveByPartID(top, "10080", AvatarGender::Female), nullptr);
 }
 
-TEST_F(ClothesTest, AFailureKeepsWhatWasThere) {
+TEST_F(ClothesTest, FailedOrDamagedReplyKeepsLoadedItems) {
+    // Load a list with one item.
     ShipModels(R"([{"id":"f"}])");
-    Answer(R"({"data":[{"item_id":"501","equip_model1":"f"}]})");
+    SetItemList(R"({"data":[{"item_id":"501","equip_model1":"f"}]})");
     clothes.Init();
     ASSERT_TRUE(Await([&] { return !clothes.quickstaticIDInfoDict.Empty(); }));
     EXPECT_THAT(errors, ElementsAre());
+
+    // Load damaged lists.
     for (const char* damaged : {"no JSON", "[]"}) {
-        Answer(damaged);
+        SetItemList(damaged);
         clothes.Init();
         ASSERT_TRUE(Await([&] { return !errors.empty(); })) << damaged;
         errors.clear();
     }
+
+    // Let the server fail.
     server.AddFault(List, {.status = 500});
     clothes.Init();
     ASSERT_TRUE(Await([&] { return !errors.empty(); }));
     EXPECT_THAT(errors.at(0), HasSubstr("装备信息拉取失败  "));
+
+    // The item is still there.
     EXPECT_EQ(clothes.staticIDInfoDict.Count(), 1u);
     EXPECT_EQ(clothes.quickstaticIDInfoDict.At(501).info1.id, "f");
 }
 
-TEST_F(ClothesTest, AListThatCouldntBeHadIsAskedForAgain) {
+TEST_F(ClothesTest, FailedRequestForItemsIsRepeatedAfterTenSeconds) {
     ShipModels(R"([{"id":"f"}])");
-    Answer(R"({"data":[{"item_id":"501","equip_model1":"f"}]})");
+    SetItemList(R"({"data":[{"item_id":"501","equip_model1":"f"}]})");
     server.AddFault(List, {.times = 1, .status = 500});
     clothes.Init();
     ASSERT_TRUE(Await([&] { return !errors.empty(); }));
     EXPECT_TRUE(clothes.staticIDInfoDict.Empty());
+
+    // Let 11 seconds pass.
     for (int i = 0; i < 110; ++i) app.RunFrame(0.1f);
     EXPECT_TRUE(Await([&] { return clothes.quickstaticIDInfoDict.Has(501); }));
 }
 
-TEST_F(ClothesTest, WithoutATableOfModelsThePreparedOnesStay) {
+TEST_F(ClothesTest, MissingTableOfModelsKeepsPreparedModels) {
+    // Start the catalogs without a table of models. One model has been prepared before.
     engine::assets::Start(app);
     clothes.quicModelDict.Set("f", {.id = "f"});
     clothes.saveModelDict.Set("f", nullptr);
+
     clothes.LoadSaveInfos();
+    // The client clears `saveModelDict` when it notices that there is no table.
     ASSERT_TRUE(Await([&] { return clothes.saveModelDict.Empty(); }));
     EXPECT_TRUE(clothes.quicModelDict.Has("f"));
 }

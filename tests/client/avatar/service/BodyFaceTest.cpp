@@ -14,129 +14,185 @@ using engine::Transform;
 using engine::Vector3;
 using Maker = AvatarBodyFaceMaker;
 
+/// Numbers that stand for "no change".
 constexpr float Lowest = UnsetNumber, Highest = -UnsetNumber;
 
-/// Fixture with a skeleton: `root`, and the bones that tests add below it. `answers` gets the codes with
-/// which MakeBodyFace() calls its callback.
+/// The codes that callbacks get.
+constexpr int32_t Succeeded = 1, Failed = -1;
+
+/// Fixture with a skeleton: `root`, and the bones that tests add below it, all at the position 0. `codes`
+/// gets the codes with which the functions call their callback.
 class BodyFaceTest : public engine::test::SceneTest {
 protected:
-    Transform* Bone(const std::string& name) {
+    Transform* AddBone(const std::string& name) {
         Transform& bone = SceneObject::Create(name, &root.Owner())->Transform();
         data.BoneDic[name] = &bone;
         return &bone;
     }
     /// Returns a text that shapes one bone and sets the root's height to half a metre.
-    static std::string Text(const std::string& name, const std::string& position,
-                            const std::string& rotation = "", const std::string& scale = "") {
+    static std::string ShapeText(const std::string& name, const std::string& position,
+                                 const std::string& rotation = "", const std::string& scale = "") {
         return R"({"0":{"controlname":")" + name + R"(","position":")" + position + R"(","rotation":")" +
                rotation + R"(","scale":")" + scale + R"("}}#0.5#)";
     }
-    int32_t Shape(const std::string& text, float factor = 10000) {
-        answers.clear();
-        Maker::MakeBodyFace(data.BoneDic, &root, text, answer, factor);
-        return answers.size() == 1 ? answers[0] : 0;
+    /// Shapes the bones with this text, whose numbers are divided by `divisor`. Returns the callback's code,
+    /// or 0 if the callback isn't called exactly once.
+    int32_t ApplyText(const std::string& text, float divisor = 10000) {
+        codes.clear();
+        Maker::MakeBodyFace(data.BoneDic, &root, text, addCode, divisor);
+        return codes.size() == 1 ? codes[0] : 0;
     }
 
     Transform& root = SceneObject::Create("root")->Transform();
     AvatarBonesData data;
-    std::vector<int32_t> answers;
-    Maker::Callback answer = [this](int32_t code) { answers.push_back(code); };
+    std::vector<int32_t> codes;
+    Maker::Callback addCode = [this](int32_t code) { codes.push_back(code); };
 };
 
-TEST_F(BodyFaceTest, ATextGivesABoneItsPlaceTurnAndSize) {
-    Transform* nose = Bone("nose");
+TEST_F(BodyFaceTest, TextSetsPositionRotationAndScaleOfBone) {
+    Transform* nose = AddBone("nose");
     const std::string text =
-        Text("nose", " (10000, 20000, 30000) ", "(1000000,200000,300000)", "(20000,,5e3)");
-    EXPECT_EQ(Shape(text.substr(0, text.size() - 1)), 1) << "without its end it stands for no change";
-    EXPECT_EQ(nose->LocalPosition(), Vector3());
-    EXPECT_EQ(root.LocalPosition(), Vector3());
-    EXPECT_EQ(Shape(text), 1);
+        ShapeText("nose", " (10000, 20000, 30000) ", "(1000000,200000,300000)", "(20000,,5e3)");
+    EXPECT_EQ(ApplyText(text), Succeeded);
     EXPECT_EQ(nose->LocalPosition(), Vector3(1, 2, 3));
     EXPECT_EQ(nose->LocalEuler(), Vector3(100, 20, 30));
     EXPECT_EQ(nose->LocalScale(), Vector3(2, 0, 0.5f));
     EXPECT_EQ(root.LocalPosition(), Vector3(0, 0.5f, 0));
-    Maker::MakeBodyFace(data.BoneDic, nullptr, Text("nose", "(0,0,0)"), answer);
-    EXPECT_EQ(nose->LocalPosition(), Vector3()) << "a missing root keeps nothing from the bones";
 }
 
-TEST_F(BodyFaceTest, WhatATextLeavesOutStays) {
-    Transform* nose = Bone("nose");
-    const std::string lowest = "(-3.4028235E+38,20000,20000)";
-    const std::pair<const char*, Vector3> cases[] = {{"", {7, 7, 7}},
-                                                     {"(1,2)", {7, 7, 7}},
-                                                     {" ", {7, 7, 7}},
-                                                     {"(", {7, 7, 7}},
-                                                     {"(,,)", {0, 0, 0}},
-                                                     {"(x,10000,+20000)", {0, 1, 2}},
-                                                     {"(1,2,3,4)", {7, 7, 7}},
-                                                     {"(1e39,10000,-1e999)", {7, 1, 7}},
-                                                     {lowest.c_str(), {7, 2, 2}}};
-    for (const auto& [position, expected] : cases) {
+TEST_F(BodyFaceTest, TextWithoutItsEndChangesNothing) {
+    Transform* nose = AddBone("nose");
+    const std::string text = ShapeText("nose", "(10000,20000,30000)");
+    const std::string withoutEnd = text.substr(0, text.size() - 1);
+    EXPECT_EQ(ApplyText(withoutEnd), Succeeded);
+    EXPECT_EQ(nose->LocalPosition(), Vector3());
+    EXPECT_EQ(root.LocalPosition(), Vector3());
+}
+
+TEST_F(BodyFaceTest, TextChangesBonesEvenWithoutRoot) {
+    Transform* nose = AddBone("nose");
+    nose->SetLocalPosition({1, 2, 3});
+    Maker::MakeBodyFace(data.BoneDic, nullptr, ShapeText("nose", "(0,0,0)"), addCode);
+    EXPECT_EQ(nose->LocalPosition(), Vector3());
+}
+
+TEST_F(BodyFaceTest, MissingOrHugeNumbersLeaveBoneWhereItIs) {
+    Transform* nose = AddBone("nose");
+    // The bone starts at (7, 7, 7).
+    const struct {
+        const char *about, *position;
+        Vector3 expected;
+    } cases[] = {
+        {"empty", "", {7, 7, 7}},
+        {"two numbers", "(1,2)", {7, 7, 7}},
+        {"a space", " ", {7, 7, 7}},
+        {"only a bracket", "(", {7, 7, 7}},
+        {"four numbers", "(1,2,3,4)", {7, 7, 7}},
+        {"empty numbers count as 0", "(,,)", {0, 0, 0}},
+        {"what is no number counts as 0", "(x,10000,+20000)", {0, 1, 2}},
+        {"too large for a float", "(1e39,10000,-1e999)", {7, 1, 7}},
+        {"the lowest float stands for no change", "(-3.4028235E+38,20000,20000)", {7, 2, 2}},
+    };
+    for (const auto& [about, position, expected] : cases) {
+        SCOPED_TRACE(about);
         nose->SetLocalPosition({7, 7, 7});
-        EXPECT_EQ(Shape(Text("nose", position)), 1) << position;
-        EXPECT_EQ(nose->LocalPosition(), expected) << '"' << position << '"';
+        EXPECT_EQ(ApplyText(ShapeText("nose", position)), Succeeded);
+        EXPECT_EQ(nose->LocalPosition(), expected);
     }
+}
+
+TEST_F(BodyFaceTest, DivisorNearZeroKeepsBoneFinite) {
+    Transform* nose = AddBone("nose");
     nose->SetLocalPosition({7, 7, 7});
-    for (const float factor : {0.0f, 1e-38f}) {
-        EXPECT_EQ(Shape(Text("nose", "(0,10000,10000)", "(1000,0,1000)", "(1000,0,1000)"), factor), 1);
+    const std::string text = ShapeText("nose", "(0,10000,10000)", "(1000,0,1000)", "(1000,0,1000)");
+    for (const float divisor : {0.0f, 1e-38f}) {
+        EXPECT_EQ(ApplyText(text, divisor), Succeeded);
         for (const Vector3 value : {nose->LocalPosition(), nose->LocalEuler(), nose->LocalScale()})
             EXPECT_TRUE(std::isfinite(value.x + value.y + value.z));
     }
 }
 
-TEST_F(BodyFaceTest, ADamagedTextChangesNothingAndSaysSo) {
-    Transform* nose = Bone("nose");
-    const std::string good = Text("nose", "(1,1,1)");
-    const std::pair<const char*, const char*> damages[] = {
-        {"\"0\"", "\"1\""},   {"}}", "},\"2\":{}}"}, {"}}", "},\"1\":{}}"},  {"scale", "size"},
-        {"\"(1,1,1)\"", "1"}, {"}}", "}"},           {"#0.5", "#high"},      {"#0.5", "#1e99"},
-        {"#0.5", "#"},        {good.c_str(), "##"},  {good.c_str(), "[]#0#"}};
-    for (const auto& [from, to] : damages) {
-        const std::string text = engine::ReplaceAll(good, from, to);
-        EXPECT_EQ(Shape(text, 1), -1) << text;
-        EXPECT_EQ(nose->LocalPosition(), Vector3()) << text;
+TEST_F(BodyFaceTest, DamagedTextChangesNothingAndIsLogged) {
+    Transform* nose = AddBone("nose");
+    const std::string good = ShapeText("nose", "(1,1,1)");
+    // Each row replaces `from` in the good text by `to`.
+    const struct {
+        const char *damage, *from, *to;
+    } cases[] = {
+        {"bones count from 1", "\"0\"", "\"1\""},
+        {"a number is left out", "}}", "},\"2\":{}}"},
+        {"a bone without values", "}}", "},\"1\":{}}"},
+        {"no scale", "scale", "size"},
+        {"a position that is no text", "\"(1,1,1)\"", "1"},
+        {"a missing bracket", "}}", "}"},
+        {"a height that is no number", "#0.5", "#high"},
+        {"a height too large for a float", "#0.5", "#1e99"},
+        {"no height", "#0.5", "#"},
+        {"nothing but separators", good.c_str(), "##"},
+        {"an array of bones", good.c_str(), "[]#0#"},
+    };
+    for (const auto& [damage, from, to] : cases) {
+        SCOPED_TRACE(damage);
+        EXPECT_EQ(ApplyText(engine::ReplaceAll(good, from, to), 1), Failed);
+        EXPECT_EQ(nose->LocalPosition(), Vector3());
         EXPECT_EQ(log.size(), 1u);
         log.clear();
     }
-    data.BoneDic.clear();
-    EXPECT_EQ(Shape(good), -1);
+}
+
+TEST_F(BodyFaceTest, SkeletonWithoutBonesFailsAndIsLogged) {
+    EXPECT_EQ(ApplyText(ShapeText("nose", "(1,1,1)")), Failed);
     EXPECT_THAT(log, testing::ElementsAre(testing::StartsWith(
                          "@AvatarBodyFaceMaker Refresh Error, boneDic, boneArr or nameDic invalid!!\n ")));
 }
 
-TEST_F(BodyFaceTest, BonesAreSoughtInTheArrayOnlyWithoutAMap) {
-    Transform *nose = Bone("nose"), *jaw = Bone("jaw");
+TEST_F(BodyFaceTest, BoneIsFoundInArrayOnlyIfThereIsNoMap) {
+    Transform *nose = AddBone("nose"), *jaw = AddBone("jaw");
     const Maker::BoneList list{nose, jaw};
+    // The array has no bones for the indices of "ear" and "eye".
     const Maker::NameIndex index{{"jaw", 1}, {"ear", 2}, {"eye", -1}};
     EXPECT_EQ(Maker::GetBoneFromParam("jaw", {}, list, index), jaw);
     EXPECT_EQ(Maker::GetBoneFromParam("ear", {}, list, index), nullptr);
     EXPECT_EQ(Maker::GetBoneFromParam("eye", {}, list, index), nullptr);
+
+    // This map has only the nose.
     EXPECT_EQ(Maker::GetBoneFromParam("jaw", {{"nose", nose}}, list, index), nullptr);
-    Maker::MakeBodyFace(list, index, &root, Text("jaw", "(10000,0,0)"), answer);
+
+    Maker::MakeBodyFace(list, index, &root, ShapeText("jaw", "(10000,0,0)"), addCode);
     EXPECT_EQ(jaw->LocalPosition(), Vector3(1, 0, 0));
-    jaw->Owner().Destroy();
-    EXPECT_EQ(Shape(Text("jaw", "(0,0,0)")), 1);
 }
 
-TEST_F(BodyFaceTest, AListLeavesTheFeetOnTheGround) {
+TEST_F(BodyFaceTest, DestroyedBoneIsSkipped) {
+    AddBone("nose");
+    AddBone("jaw")->Owner().Destroy();
+    EXPECT_EQ(ApplyText(ShapeText("jaw", "(0,0,0)")), Succeeded);
+}
+
+TEST_F(BodyFaceTest, RootIsRaisedByHeightOfFootAboveToe) {
     data.RotateRoot = &root;
-    data.Footsteps = Bone("foot");
+    data.Footsteps = AddBone("foot");
     data.Footsteps->SetLocalPosition({0, 3, 0});
-    Maker::MakeBodyFace(data, {}, answer);
+    // Without a toe, the root stays where it is.
+    Maker::MakeBodyFace(data, {}, addCode);
     EXPECT_EQ(root.LocalPosition(), Vector3());
-    data.Foottoe = Bone("toe");
+
+    // Add a toe, and put it at the height 1, which is 2 below the foot.
+    data.Foottoe = AddBone("toe");
     const std::vector<BoneItem> items{{.controlName = "toe",
                                        .position = {Lowest, 10000, Lowest},
                                        .rotation = UnsetVector,
                                        .scale = UnsetVector}};
-    Maker::MakeBodyFace(data, items, answer);
+    Maker::MakeBodyFace(data, items, addCode);
     EXPECT_EQ(root.LocalPosition(), Vector3(0, 2, 0));
-    Maker::MakeBodyFace(AvatarBonesData(), items, answer);
-    EXPECT_THAT(answers, testing::ElementsAre(1, 1, -1));
+
+    // Without any bones, the function fails.
+    Maker::MakeBodyFace(AvatarBonesData(), items, addCode);
+    EXPECT_THAT(codes, testing::ElementsAre(Succeeded, Succeeded, Failed));
 }
 
 // --- Reset to the rest pose
 
+/// An avatar whose bones are all below `root`.
 class Model : public Protocol::IAvatarModel {
 public:
     Transform* root = nullptr;
@@ -158,73 +214,100 @@ public:
     void SetAvatarEquipmentData(Shared<Abstract::BaseAvatarEquipmentData>) override {}
 };
 
-TEST_F(BodyFaceTest, FaceAndBodyGoBackToTheirRestSeparately) {
-    Transform *nose = Bone("nose"), *arm = Bone("arm"), *hidden = Bone("hidden");
+TEST_F(BodyFaceTest, ResetChangesOnlyChosenBones) {
+    Transform *nose = AddBone("nose"), *arm = AddBone("arm"), *hidden = AddBone("hidden");
     nose->SetLocalEuler({350, 0, 0});
     Model model;
     model.root = &root;
+    // The bones' present pose, with the scale 1, becomes the rest pose.
     AvatarBoneIniData::InitBoneData(model.StaticId(), root, 10000);
     hidden->Owner().SetActive(false);
-    const auto sizes = [&](auto&&... reset) {
-        for (Transform* bone : {nose, arm, hidden}) Maker::SetLocalScale(bone, 2, 3);
-        AvatarBoneUtils::ResetBone(reset...);
+
+    // Scales all bones by 2, then resets the bones that `arguments` choose. Returns the scales of the nose,
+    // the arm and the hidden bone.
+    const auto scalesAfterReset = [&](auto&&... arguments) {
+        constexpr int32_t AllAxes = 3;
+        for (Transform* bone : {nose, arm, hidden}) Maker::SetLocalScale(bone, 2, AllAxes);
+        AvatarBoneUtils::ResetBone(arguments...);
         return std::vector<float>{nose->LocalScale().x, arm->LocalScale().x, hidden->LocalScale().x};
     };
-    const std::set<std::string> face{"nose"};
     using testing::ElementsAre;
-    EXPECT_THAT(sizes(&model, ControlItem::CONTROL_HEAD, face), ElementsAre(1, 2, 2));
-    EXPECT_THAT(sizes(&model, ControlItem::CONTROL_BODY, face), ElementsAre(2, 1, 2));
-    EXPECT_THAT(sizes(&model, ControlItem::CONTROL_DEFAULT, face), ElementsAre(2, 2, 2));
+
+    // Reset only the face, only the body, or neither of them. Hidden bones always keep their scale.
+    const std::set<std::string> face{"nose"};
+    EXPECT_THAT(scalesAfterReset(&model, ControlItem::CONTROL_HEAD, face), ElementsAre(1, 2, 2));
+    EXPECT_THAT(scalesAfterReset(&model, ControlItem::CONTROL_BODY, face), ElementsAre(2, 1, 2));
+    EXPECT_THAT(scalesAfterReset(&model, ControlItem::CONTROL_DEFAULT, face), ElementsAre(2, 2, 2));
+
+    // Reset the whole avatar, also its rotations.
     nose->SetLocalEuler({1, 2, 3});
-    EXPECT_THAT(sizes(&model), ElementsAre(1, 1, 2));
+    EXPECT_THAT(scalesAfterReset(&model), ElementsAre(1, 1, 2));
     EXPECT_EQ(nose->LocalEuler(), Vector3(350, 0, 0));
-    EXPECT_THAT(sizes(nullptr), ElementsAre(2, 2, 2));
+
+    // Without an avatar, nothing changes.
+    EXPECT_THAT(scalesAfterReset(nullptr), ElementsAre(2, 2, 2));
 }
 
 // --- CustomizeAvatarService
 
-TEST_F(BodyFaceTest, TwinsAreMirroredOrEqual) {
+TEST_F(BodyFaceTest, PairOfBonesGetsMirroredOrEqualValues) {
+    using Symmetry = CustomizeAvatar::Protocol::SYMMETRY_TYPE;
+    constexpr Symmetry Mirrored = Symmetry::SYMMETRY_TYPE_0, Equal = Symmetry::SYMMETRY_TYPE_1;
+    constexpr int32_t X = 0, Y = 1, AllAxes = 3, NoAxis = 4;
     CustomizeAvatar::CustomizeAvatarService editor;
-    using CustomizeAvatar::Protocol::SYMMETRY_TYPE;
-    Transform *left = Bone("left"), *right = Bone("right");
-    editor.SetBonePosition(left, right, 0.01f, 0, SYMMETRY_TYPE::SYMMETRY_TYPE_0);
+    Transform *left = AddBone("left"), *right = AddBone("right");
+
+    editor.SetBonePosition(left, right, 0.01f, X, Mirrored);
     EXPECT_EQ(left->LocalPosition().x, 0.01f);
     EXPECT_EQ(right->LocalPosition().x, -0.01f);
-    editor.SetBonePosition(left, right, 0.02f, 0, SYMMETRY_TYPE::SYMMETRY_TYPE_1);
+    editor.SetBonePosition(left, right, 0.02f, X, Equal);
     EXPECT_EQ(right->LocalPosition().x, 0.02f);
-    editor.SetBoneRotation(nullptr, right, 15, 1, SYMMETRY_TYPE::SYMMETRY_TYPE_0);
+
+    // The right bone is also turned without the left one.
+    editor.SetBoneRotation(nullptr, right, 15, Y, Mirrored);
     EXPECT_NEAR(right->LocalEuler().y, 345, 1e-3);
-    editor.SetBoneScale(nullptr, right, 1.1f, 3, SYMMETRY_TYPE::SYMMETRY_TYPE_1);
-    editor.SetBoneScale(left, right, 3, 4, SYMMETRY_TYPE::SYMMETRY_TYPE_1);
-    editor.SetBoneScale(left, right, Highest, 3, SYMMETRY_TYPE::SYMMETRY_TYPE_0);
+
+    // But the scale changes only with a left bone, an axis and a number.
+    editor.SetBoneScale(nullptr, right, 1.1f, AllAxes, Equal);
+    editor.SetBoneScale(left, right, 3, NoAxis, Equal);
+    editor.SetBoneScale(left, right, Highest, AllAxes, Mirrored);
     EXPECT_EQ(right->LocalScale(), Vector3::One());
-    editor.SetBoneScale(left, right, 2, 3, SYMMETRY_TYPE::SYMMETRY_TYPE_1);
+    editor.SetBoneScale(left, right, 2, AllAxes, Equal);
     EXPECT_EQ(right->LocalScale(), Vector3(2, 2, 2));
 }
 
-TEST_F(BodyFaceTest, ATemplateShapesTheFaceTheBodyOrWhatIsMarkedForIt) {
+TEST_F(BodyFaceTest, TemplateMovesBonesOfChosenKindAndItemsMarkedForIt) {
     using Type = ControlItem::ControlType;
     CustomizeAvatar::CustomizeAvatarService editor;
     // `nose` is a bone of the face, but its item is marked for the body. `arm` is a bone of the body, but its
-    // item is marked for the head. `leg` is a bone of the body, and its item is marked for the body.
-    Transform *nose = Bone("nose"), *arm = Bone("arm"), *leg = Bone("leg");
-    const auto item = [](const char* name, Type type) {
+    // item is marked for the head. `leg` is a bone of the body, and its item is marked for the body. There is
+    // no bone "tail".
+    Transform *nose = AddBone("nose"), *arm = AddBone("arm"), *leg = AddBone("leg");
+    const std::set<std::string> face{"nose"};
+    const auto moveToOne = [](const char* name, Type type) {
         return BoneItem{name, type, {10000, 0, 0}, UnsetVector, UnsetVector};
     };
-    const std::vector<BoneItem> items{item("nose", Type::CONTROL_BODY), item("arm", Type::CONTROL_HEAD),
-                                      item("leg", Type::CONTROL_BODY), item("tail", Type::CONTROL_HEAD)};
-    const std::tuple<Type, bool, bool, bool> cases[] = {{Type::CONTROL_HEAD, true, true, false},
-                                                        {Type::CONTROL_BODY, true, true, true},
-                                                        {Type::CONTROL_DEFAULT, false, false, false}};
-    for (const auto& [type, moved, movedArm, movedLeg] : cases) {
+    const std::vector<BoneItem> items{
+        moveToOne("nose", Type::CONTROL_BODY), moveToOne("arm", Type::CONTROL_HEAD),
+        moveToOne("leg", Type::CONTROL_BODY), moveToOne("tail", Type::CONTROL_HEAD)};
+
+    const struct {
+        Type type;
+        bool movesNose, movesArm, movesLeg;
+    } cases[] = {{Type::CONTROL_HEAD, true, true, false},
+                 {Type::CONTROL_BODY, true, true, true},
+                 {Type::CONTROL_DEFAULT, false, false, false}};
+    for (const auto& [type, movesNose, movesArm, movesLeg] : cases) {
         for (Transform* bone : {nose, arm, leg}) bone->SetLocalPosition({});
-        editor.CustomizeAvatarByTemplate(type, data, items, {"nose"}, answer, 10000);
-        EXPECT_EQ(nose->LocalPosition().x, moved) << type;
-        EXPECT_EQ(arm->LocalPosition().x, movedArm) << type;
-        EXPECT_EQ(leg->LocalPosition().x, movedLeg) << type;
+        editor.CustomizeAvatarByTemplate(type, data, items, face, addCode, 10000);
+        EXPECT_EQ(nose->LocalPosition().x, movesNose) << type;
+        EXPECT_EQ(arm->LocalPosition().x, movesArm) << type;
+        EXPECT_EQ(leg->LocalPosition().x, movesLeg) << type;
     }
-    editor.CustomizeAvatarByTemplate(Type::CONTROL_HEAD, {}, items, {}, answer, 10000);
-    EXPECT_THAT(answers, testing::ElementsAre(1, 1, 1, -1));
+
+    // Without a skeleton, the function fails.
+    editor.CustomizeAvatarByTemplate(Type::CONTROL_HEAD, {}, items, {}, addCode, 10000);
+    EXPECT_THAT(codes, testing::ElementsAre(Succeeded, Succeeded, Succeeded, Failed));
 }
 
 }  // namespace Telvo::Zuzi::QEL::Avatar

@@ -20,6 +20,7 @@ protected:
         Shaders::FadeShader = Shaders::UrpShader = Shaders::StandardShader = nullptr;
     }
 
+    /// Returns the text of a shader that draws nothing. `more`: further lines for it.
     static std::string Source(const std::string& name, const std::string& more = "") {
         return "@shader " + name + "\n" + more +
                "@pass Forward\n@vertex\nvoid main() {}\n@fragment\nvoid main() {}\n";
@@ -42,25 +43,32 @@ protected:
     }
 };
 
-TEST_F(PiplineShaderMngrTest, EveryModeReadsBack) {
+TEST_F(PiplineShaderMngrTest, RenderingModeOfMaterialIsRecognised) {
     const auto material = Asset<engine::Material>::Make(Make("Test/Skin"));
     for (const auto mode :
          {RenderingMode::Cutout, RenderingMode::Opaque, RenderingMode::Fade, RenderingMode::Transparent}) {
         Shaders::SetMaterialRenderingMode(material, mode);
         EXPECT_EQ(Shaders::GetRenderMode(material), mode);
-        EXPECT_EQ(material->HasKeyword("_ALPHATEST_ON"), mode < RenderingMode::Fade) << "opaque keeps it on";
+        // Cutout turns the keyword on, and Opaque leaves it as it is. The other two turn it off.
+        EXPECT_EQ(material->HasKeyword("_ALPHATEST_ON"), mode < RenderingMode::Fade);
     }
+}
+
+TEST_F(PiplineShaderMngrTest, MaterialWithUnusualRenderQueueCountsAsOpaque) {
+    const auto material = Asset<engine::Material>::Make(Make("Test/Skin"));
     Shaders::SetMaterialRenderingMode(material, RenderingMode::Fade);
-    material->SetRenderQueue(2999);
+    material->SetRenderQueue(2999);  // Fade uses 3000
     EXPECT_EQ(Shaders::GetRenderMode(material), RenderingMode::Opaque);
 }
 
-TEST_F(PiplineShaderMngrTest, AnotherShaderChangesNothingElse) {
+TEST_F(PiplineShaderMngrTest, NewShaderKeepsOtherSettingsOfMaterial) {
     const auto texture = Asset<engine::Texture>::Make(1, 1);
     const auto material = Asset<engine::Material>::Make(Make("Test/Skin", "@queue 2450\n"));
     material->SetMainTexture(texture);
     material->SetTag("RenderType", "Skin");
     material->EnableKeyword("_ALPHATEST_ON");
+
+    // The new shader has another render queue, and another name for its main texture.
     const auto other = Make("Test/Other", "@value _Base texture white main\n@queue 3000\n");
     Shaders::ChangeShaderByMaterial(other, material);
     EXPECT_EQ(material->Shader(), other);
@@ -69,51 +77,76 @@ TEST_F(PiplineShaderMngrTest, AnotherShaderChangesNothingElse) {
     EXPECT_EQ(material->Tag("RenderType"), "Skin");
     EXPECT_EQ(material->Tag("Queue"), "");
     EXPECT_TRUE(material->HasKeyword("_ALPHATEST_ON"));
+
+    // Without a new shader, the material keeps the one that it has.
     Shaders::ChangeShaderByMaterial(nullptr, material);
     EXPECT_EQ(material->Shader(), other);
-    const auto plain = Asset<engine::Material>::Make(Make("Test/Skin"));
-    Shaders::ChangeShaderByMaterial(other, plain);
-    EXPECT_FALSE(plain->Has("_Base")) << "the shader's white would turn black";
 }
 
-TEST_F(PiplineShaderMngrTest, AvatarsChangeOnceTheirShaderIsThere) {
+TEST_F(PiplineShaderMngrTest, MaterialWithoutTextureKeepsDefaultTextureOfNewShader) {
+    const auto other = Make("Test/Other", "@value _Base texture white main\n@queue 3000\n");
+    const auto plain = Asset<engine::Material>::Make(Make("Test/Skin"));
+    Shaders::ChangeShaderByMaterial(other, plain);
+    // If the material had a value of its own, an empty one would replace the shader's white by black.
+    EXPECT_FALSE(plain->Has("_Base"));
+}
+
+TEST_F(PiplineShaderMngrTest, AvatarsGetTheirShaderOnceItIsLoaded) {
     Start();
     const auto skin = Asset<engine::Material>::Make(Make("Test/Skin")),
                brow = Asset<engine::Material>::Make(Make("Telvo/Avatar/EyebrowStandard"));
-    SceneObject& first = *SceneObject::Create("first");
-    engine::Renderer *one = Add(first, {skin, brow, nullptr}),
+    engine::Renderer *one = Add(*SceneObject::Create("first"), {skin, brow, nullptr}),
                      *other = Add(*SceneObject::Create("other"), {skin}),
                      *gone = Add(*SceneObject::Create("gone"), {skin});
     auto lost = Asset<engine::Material>::Make(skin->Shader());
+
+    // Ask for the shader of the scriptable pipeline. While it's loading, a renderer and a material vanish.
     Shaders::ChangeShader(true, {one, gone});
     Shaders::ChangeShader(true, lost);
     gone->Owner().Destroy();
     lost.Destroy();
     EXPECT_EQ(one->SharedMaterial(), skin);
+
+    // Only the skin of the chosen renderer changes, not its eyebrows, nor another renderer with that skin.
     EXPECT_TRUE(app->RunUntil([] { return bool(Shaders::UrpShader); }));
     EXPECT_EQ(one->OwnMaterials()[0]->Shader()->Name(), "Test/Urp");
     EXPECT_EQ(one->OwnMaterials()[1]->Shader(), brow->Shader());
     EXPECT_EQ(other->SharedMaterial()->Shader()->Name(), "Test/Skin");
-    Shaders::ChangeShader(true, skin);
-    EXPECT_EQ(skin->Shader(), Shaders::UrpShader) << "from now on inside the call";
 
-    // The catalogs don't have the avatars' shader for the standard pipeline. So ChangeShader() changes
-    // nothing until SetStandard() has set StandardShader.
-    const auto late = Asset<engine::Material>::Make(brow->Shader());
+    // Now that the shader is loaded, materials change at once.
+    Shaders::ChangeShader(true, skin);
+    EXPECT_EQ(skin->Shader(), Shaders::UrpShader);
+}
+
+TEST_F(PiplineShaderMngrTest, FadedAvatarIsMadeOpaqueAgainWithoutShippedShader) {
+    // The catalogs don't have the avatars' shader for the standard pipeline, so it's never reported as
+    // loaded.
+    Start();
     bool called = false;
     Shaders::LoadUrpShaderNormal(false, [&] { called = true; });
+    // When this later request is over, the first one is over, too.
     const auto end = engine::Catalog::OfSpace().LoadAsset<engine::Shader>("nowhere");
     EXPECT_TRUE(app->RunUntil([&] { return end->IsOver(); }));
     EXPECT_FALSE(called);
+
     engine::Shader::Add(Make("Standard"));
     engine::Shader::Add(Make("CustomShader/AlphaBlendWithBothSide"));
-    first.SetActive(false);
-    Shaders::SetFadeByCustomShader(first, 0.25f);
-    EXPECT_EQ(one->OwnMaterial()->Shader()->Name(), "CustomShader/AlphaBlendWithBothSide");
-    EXPECT_EQ(one->OwnMaterial()->FloatOrDefault("_AlphaScale"), 0.25f);
-    Shaders::SetStandard(first);
-    EXPECT_EQ(one->OwnMaterial()->Shader()->Name(), "Standard");
-    EXPECT_EQ(Shaders::GetRenderMode(one->OwnMaterial()), RenderingMode::Opaque);
+    const auto skin = Asset<engine::Material>::Make(Make("Test/Skin"));
+    SceneObject& avatar = *SceneObject::Create("avatar");
+    engine::Renderer* renderer = Add(avatar, {skin, nullptr});
+    // Hidden avatars change, too.
+    avatar.SetActive(false);
+
+    Shaders::SetFadeByCustomShader(avatar, 0.25f);
+    EXPECT_EQ(renderer->OwnMaterial()->Shader()->Name(), "CustomShader/AlphaBlendWithBothSide");
+    EXPECT_EQ(renderer->OwnMaterial()->FloatOrDefault("_AlphaScale"), 0.25f);
+
+    Shaders::SetStandard(avatar);
+    EXPECT_EQ(renderer->OwnMaterial()->Shader()->Name(), "Standard");
+    EXPECT_EQ(Shaders::GetRenderMode(renderer->OwnMaterial()), RenderingMode::Opaque);
+
+    // SetStandard() has found the shader "Standard", which ChangeShader() now uses for the standard pipeline.
+    const auto late = Asset<engine::Material>::Make(Make("Telvo/Avatar/EyebrowStandard"));
     Shaders::ChangeShader(false, late);
     EXPECT_EQ(late->Shader()->Name(), "Standard");
 }

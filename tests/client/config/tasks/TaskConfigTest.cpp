@@ -12,7 +12,9 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-/// Fixture with a fake back end. Each test sets which files have changed, and what they contain.
+/// Fixture with a fake back end for the tables of tasks and activities. A table asks the back end for changes
+/// when it's created, and then every 60 seconds. The response lists files with changed rows, which the table
+/// then downloads. Each test sets which files have changed, and what they contain. At first, there are none.
 class TaskConfigTest : public BackendTest {
 protected:
     TaskConfigTest() {
@@ -32,9 +34,9 @@ protected:
         }
     }
 
-    /// Sets the server's response to requests for changes: the changed files, and `record`, the id of the
-    /// latest change. The list of files is the same for tasks and for activities.
-    void Change(int record, const Lines& names) {
+    /// Sets the server's response to requests for changes: the changed files, latest first, and `record`, the
+    /// id of the latest change. The list of files is the same for tasks and for activities.
+    void SetChanges(int record, const Lines& names) {
         engine::JsonData json;
         json["code"] = 0;
         json["data"]["max_record_id"] = record;
@@ -45,10 +47,11 @@ protected:
         }
         server.Run([&] { peer->answer = json.Write(); });
     }
-    static std::string File(int id, const std::string& name) {
+    /// Returns a file with one row, which can be a task or an activity.
+    static std::string FileWithRow(int id, const std::string& name) {
         return engine::Format(R"({"items":[{"id":{0},"task_name":"{1}","activity_name":"{1}"}]})", id, name);
     }
-    void Pass(double seconds) { app.RunFrame(seconds); }
+    void AdvanceClock(double seconds) { app.RunFrame(seconds); }
     template <typename Table>
     std::shared_ptr<Table> Parse(const std::string& text) {
         const auto table = std::make_shared<Table>();
@@ -63,6 +66,8 @@ protected:
         }
         return records;
     }
+    /// Returns the names of all files that were requested. Checks that these requests don't contain the
+    /// login.
     Lines RequestedFiles() const {
         Lines names;
         for (const Request& request : server.Requests()) {
@@ -75,6 +80,7 @@ protected:
 
     struct Peer {
         std::string answer = "{}";
+        /// Content of each file. A file with empty content is reported as missing, with status 404.
         std::map<std::string, std::string> files;
         /// HTTP status for all files that aren't in `files`.
         int busy = 503;
@@ -83,10 +89,13 @@ protected:
     /// fixture's members have been destroyed.
     const std::shared_ptr<Peer> peer = std::make_shared<Peer>();
 
+    /// Topics of the messages with which the tables report that they have changed.
     Lines posted;
 };
 
-TEST_F(TaskConfigTest, ReadsItsRows) {
+// --- Rows
+
+TEST_F(TaskConfigTest, TasksAndActivitiesAreReadFromText) {
     const auto tasks = Parse<TaskConfig>(R"([
         {"id":"7","activity_id":5,"task_type":2,"need_accept":1,"auto_submit":2,"task_name":"茶会","priority":9},
         {"id":8,"need_accept":0,"task_aim":null}])");
@@ -94,115 +103,159 @@ TEST_F(TaskConfigTest, ReadsItsRows) {
     EXPECT_EQ(task.activity_Id, 5u);
     EXPECT_EQ(task.task_type, TaskType::ACHIEVEMENT);
     EXPECT_TRUE(task.need_accept);
-    EXPECT_FALSE(task.auto_submit);
+    EXPECT_FALSE(task.auto_submit);  // only 1 means true
     EXPECT_EQ(task.task_name, "茶会");
     EXPECT_EQ(task.priority, 9);
+
     EXPECT_FALSE(tasks->tasks.at(8)->need_accept);
 
     const auto activities = Parse<TaskActivityConfig>(R"([{"id":1,"repeat_interval":3}])");
-    TaskActivityData& activity = *activities->Activities.at(1);
+    const TaskActivityData& activity = *activities->Activities.at(1);
     EXPECT_EQ(activity.repeat_interval, ActivityAginType::WEEKLY);
     EXPECT_EQ(activity.activity_desc, "");
-    activity.isNew = true;
-    activity.mapRewards = {{1, true}};
-    TaskActivityData::SetData(activity, {.id = 2, .activity_name = "灯会"});
-    EXPECT_EQ(activity.activity_name, "灯会");
-    EXPECT_TRUE(activity.isNew && activity.mapRewards.contains(1));
 }
 
-TEST_F(TaskConfigTest, EveryMinuteItTakesOverWhatHasChanged) {
-    peer->files = {{"a", File(1, "A")}, {"b", File(2, "B")}, {"c", File(1, "C")}};
-    Change(5, {"a", "b", "c"});
+TEST_F(TaskConfigTest, NewActivityDataKeepsWhatTheUserHasReached) {
+    const auto activities = Parse<TaskActivityConfig>(R"([{"id":1,"repeat_interval":3}])");
+    TaskActivityData& activity = *activities->Activities.at(1);
+    activity.isNew = true;
+    activity.mapRewards = {{1, true}};
+
+    TaskActivityData::SetData(activity, {.id = 2, .activity_name = "灯会"});
+    EXPECT_EQ(activity.activity_name, "灯会");
+    EXPECT_TRUE(activity.isNew);
+    EXPECT_TRUE(activity.mapRewards.contains(1));
+}
+
+// --- Changes from the back end
+
+TEST_F(TaskConfigTest, ChangedRowsAreMergedIntoTable) {
+    peer->files = {{"a", FileWithRow(1, "A")}, {"b", FileWithRow(2, "B")}, {"c", FileWithRow(1, "C")}};
+    SetChanges(5, {"a", "b", "c"});
     const auto table = Parse<TaskConfig>(R"([{"id":1,"task_name":"old"},{"id":3,"task_name":"other"}])");
+
+    // The files are read from the oldest to the latest, so row 1 gets its name from "a", not from "c".
     ASSERT_TRUE(Await([&] { return !posted.empty(); }));
     EXPECT_THAT(RequestedFiles(), ElementsAre("c", "b", "a"));
     EXPECT_EQ(table->tasks.at(1)->task_name, "A");
     EXPECT_EQ(table->tasks.at(2)->task_name, "B");
     EXPECT_EQ(table->tasks.at(3)->task_name, "other");
     EXPECT_EQ(table->targetVersion, 5);
+}
 
-    for (const std::string quiet : {R"({"code":0,"data":{"max_record_id":9,"list":[]}})",
-                                    R"({"code":1,"data":{"list":[{}]}})", R"({"code":0})",
-                                    // An outdated response: its record id is lower than the last one.
-                                    R"({"code":0,"data":{"max_record_id":4,"list":[{}]}})", "damage"}) {
-        server.Run([&] { peer->answer = quiet; });
+TEST_F(TaskConfigTest, ResponseWithoutUsableChangesIsIgnored) {
+    peer->files = {{"a", FileWithRow(1, "A")}};
+    SetChanges(5, {"a"});
+    const auto table = Parse<TaskConfig>("[]");
+    ASSERT_TRUE(Await([&] { return !posted.empty(); }));
+
+    // Each minute, the client asks for changes after record 5. None of these responses changes anything.
+    const std::pair<const char*, std::string> responses[] = {
+        {"no files", R"({"code":0,"data":{"max_record_id":9,"list":[]}})"},
+        {"an error code", R"({"code":1,"data":{"list":[{}]}})"},
+        {"no data", R"({"code":0})"},
+        {"outdated, because its record id is lower than the last one",
+         R"({"code":0,"data":{"max_record_id":4,"list":[{}]}})"},
+        {"damaged", "damage"},
+    };
+    for (const auto& [what, response] : responses) {
+        server.Run([&] { peer->answer = response; });
         const size_t before = RequestedRecords().size();
-        Pass(60);
-        ASSERT_TRUE(Await([&] { return RequestedRecords().size() > before; }));
+        AdvanceClock(60);
+        ASSERT_TRUE(Await([&] { return RequestedRecords().size() > before; })) << what;
     }
     EXPECT_TRUE(Await([&] { return !errors.empty(); }));
     EXPECT_THAT(RequestedRecords(), ElementsAre("0", "5", "5", "5", "5", "5"));
     EXPECT_THAT(posted, ElementsAre("TASK_CFG_UPDATE"));
+
+    // Only the damaged response is an error.
     ASSERT_EQ(errors.size(), 1u);
     EXPECT_THAT(errors[0], HasSubstr("[TaskConfig]</color></b>: Exception Task Config message:"));
 }
 
-TEST_F(TaskConfigTest, WhatCouldNotBeFetchedComesLaterButNeverWinsOverNewerRows) {
-    peer->files = {{"b", File(2, "B1")}, {"gone", ""}};
-    Change(5, {"a", "b", "gone"});
+TEST_F(TaskConfigTest, FailedDownloadIsRetriedButKeepsNewerRows) {
+    // "b" can be downloaded. "gone" doesn't exist. "a" fails for now, because the server is busy.
+    peer->files = {{"b", FileWithRow(2, "B1")}, {"gone", ""}};
+    SetChanges(5, {"a", "b", "gone"});
     const auto table = Parse<TaskActivityConfig>("[]");
     ASSERT_TRUE(Await([&] { return posted.size() == 1; }));
     EXPECT_THAT(errors,
                 testing::Each(HasSubstr("@ActivityConfig, DownLoadConfigs Error, jd[items] is null!")));
 
-    // The older file "a" can't be downloaded until the newer file "c" has changed row 1. Then "a" must add
-    // row 4, but must not replace row 1.
-    Change(6, {"c"});
+    // The newer file "c" changes row 1, while "a" fails again.
+    SetChanges(6, {"c"});
     server.Run([&] {
-        peer->files["c"] = File(1, "C");
+        peer->files["c"] = FileWithRow(1, "C");
         peer->files.erase("b");
         peer->busy = 429;
     });
-    Pass(60);
+    AdvanceClock(60);
     ASSERT_TRUE(Await([&] { return posted.size() == 2; }));
-    Change(6, {});
+
+    // Now "a" can be downloaded. It adds row 4, but doesn't replace the newer row 1.
+    SetChanges(6, {});
     server.Run([&] {
         peer->files["a"] = R"({"items":[{"id":1,"activity_name":"A"},{"id":4,"activity_name":"A"}]})";
     });
-    Pass(60);
+    AdvanceClock(60);
     ASSERT_TRUE(Await([&] { return posted.size() == 3; }));
     EXPECT_EQ(table->Activities.at(1)->activity_name, "C");
     EXPECT_EQ(table->Activities.at(4)->activity_name, "A");
     EXPECT_EQ(table->targetVersion, 6);
+
+    // The file that doesn't exist was never requested again.
     EXPECT_EQ(std::ranges::count(RequestedFiles(), "gone"), 1);
 }
 
-TEST_F(TaskConfigTest, OnDemandItAsksOnceInTwentySeconds) {
+TEST_F(TaskConfigTest, SyncConfigSendsOneRequestInTwentySeconds) {
     const auto table = Parse<TaskConfig>("[]");
     ASSERT_TRUE(Await([&] { return RequestedRecords().size() == 1; }));
-    const auto ask = [&](double wait, size_t count) {
-        Pass(wait);
-        table->polling->SyncConfig();
-        EXPECT_TRUE(Await([&] { return RequestedRecords().size() >= count; }));
-        for (int i = 0; i < 20; ++i) app.RunFrame(0);
-        EXPECT_EQ(RequestedRecords().size(), count) << wait;
+
+    const struct {
+        const char* what;
+        double secondsBefore;
+        size_t requestsInAll;
+    } calls[] = {
+        {"the first call", 0, 2},
+        {"10 seconds after the first call", 10, 2},
+        {"25 seconds after the first call", 15, 3},
     };
-    ask(0, 2);
-    ask(10, 2);
-    ask(15, 3);
+    for (const auto& [what, secondsBefore, requestsInAll] : calls) {
+        AdvanceClock(secondsBefore);
+        table->polling->SyncConfig();
+        EXPECT_TRUE(Await([&] { return RequestedRecords().size() >= requestsInAll; })) << what;
+        // Give a request that shouldn't be sent some time to arrive.
+        for (int i = 0; i < 20; ++i) app.RunFrame(0);
+        EXPECT_EQ(RequestedRecords().size(), requestsInAll) << what;
+    }
 }
 
-TEST_F(TaskConfigTest, AReplacedTableAsksNoMore) {
+TEST_F(TaskConfigTest, DeletedTableSendsNoMoreRequests) {
     auto table = Parse<TaskConfig>("[]");
     ASSERT_TRUE(Await([&] { return RequestedRecords().size() == 1; }));
+
     table = nullptr;
-    Pass(61);
+    AdvanceClock(61);  // the next request would be due after 60 seconds
     for (int i = 0; i < 20; ++i) app.RunFrame(0);
     EXPECT_EQ(RequestedRecords().size(), 1u);
 }
 
-TEST_F(TaskConfigTest, FilesOfThisDeviceAreNoneOfTheServers) {
-    engine::files::Write(root + "/tasks.json", File(1, "own"));
+TEST_F(TaskConfigTest, FilesFromInsecureUrlsAreIgnored) {
+    engine::files::Write(root + "/tasks.json", FileWithRow(1, "own"));
     const auto table = Parse<TaskConfig>("[]");
+
+    // A path and a URL of a file on this device, an empty URL, and one without TLS.
     table->MergeNetTask(
         {root + "/tasks.json", "file://" + root + "/tasks.json", "", "http://192.0.2.1/tasks.json"}, 1);
     ASSERT_TRUE(Await([&] { return !posted.empty(); }));
     EXPECT_THAT(table->tasks, IsEmpty());
     EXPECT_EQ(errors.size(), 4u);
-    Pass(60);
+
+    // After a minute, the client asks for changes again, but doesn't retry these four.
+    AdvanceClock(60);
     ASSERT_TRUE(Await([&] { return RequestedRecords().size() == 2; }));
     for (int i = 0; i < 20; ++i) app.RunFrame(0);
-    EXPECT_EQ(errors.size(), 4u) << "none of them is worth another try";
+    EXPECT_EQ(errors.size(), 4u);
 }
 
 }  // namespace Telvo::Zuzi::QEL::test

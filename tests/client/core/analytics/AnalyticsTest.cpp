@@ -19,6 +19,8 @@ using MetaCore::JSONHelper;
 using MetaCore::Report;
 using testing::ElementsAre;
 
+/// Fixture with a local analytics server. It wants the reports about the start and no others. The analysis
+/// hasn't started, and there are no records. `zid` is the id that the account service has for this device.
 class AnalyticsTest : public BackendTest {
 protected:
     AnalyticsTest() {
@@ -44,166 +46,238 @@ protected:
         zid = "device";
         server.Route("POST", SwitchPath, [this](const auto&, outside::Reply reply) { reply.Send(switches); });
         server.Route("POST", ReportPath, [this](const outside::Request& request, outside::Reply reply) {
-            reply.Status(posts.size() == failing ? 500 : posts.size() == refused ? 400 : 200).Send("{}");
+            const int status = posts.size() == failedPost ? 500 : posts.size() == refusedPost ? 400 : 200;
+            reply.Status(status).Send("{}");
             posts.push_back(JsonData::Parse(request.body));
         });
     }
     /// Returns all reports that have been posted so far.
-    std::vector<JsonData> Posts() {
+    std::vector<JsonData> ReadPosts() {
         std::vector<JsonData> copy;
         server.Run([&] { copy = posts; });
         return copy;
     }
-    std::string File(DataSource source) {
+    /// Returns the records of this subject that are waiting in their file for the next upload.
+    std::string ReadRecords(DataSource source) {
         const std::string path = DataCacheWriter::GetCacheFilePath(source);
         return engine::files::Exists(path) ? engine::files::Read(path) : "";
     }
 
     static constexpr const char* SwitchPath = "/ostrel/api/v2/client/sdk/switch";
     static constexpr const char* ReportPath = "/ostrel/api/v2/client/sdk/report";
+    // Subjects of reports: steps of the client's start, and voice.
     static constexpr DataSource Start = DataSource::LOGID_1094136, Voice = DataSource::LOGID_1094135;
 
     static inline std::string zid;
+    /// The server's settings: the main switch and the one for reports about the start are on.
     std::string switches = R"({"code":0,"data":{"1094100":"1","1094136":"1"}})";
     std::vector<JsonData> posts;
-    size_t failing = 1000, refused = 1000;
+    /// Indexes of the posts that the server answers with the status 500 or 400. There are never as many
+    /// posts.
+    size_t failedPost = 1000, refusedPost = 1000;
 };
 
-TEST_F(AnalyticsTest, RecordsAreAsciiJsonWithNumbersAsText) {
+// --- Records
+
+TEST_F(AnalyticsTest, RecordIsAsciiJsonWithNumbersAsTexts) {
     JsonData table;
     table["a"] = 1;
     table["b"].Add("\n\\");
-    const std::pair<JsonData, const char*> cases[] = {
-        {"中\"", R"({"k":"\u4e2d\""})"},
-        {"😀", R"({"k":"\ud83d\ude00"})"},
-        {4, R"({"k":"4"})"},
-        {int64_t{5'000'000'000}, R"({"k":"5000000000"})"},
-        {0.1f, R"({"k":"0.1"})"},
-        {85.000002f, R"({"k":"85"})"},
-        {true, ""},
-        {nullptr, ""},
-        {table, R"({"k":{"a":1, "b":["\n\\"]}})"},
+    const struct {
+        const char* kind;
+        JsonData value;
+        const char* record;
+    } cases[] = {
+        {"text", "中\"", R"({"k":"\u4e2d\""})"},
+        {"emoji, which needs two escapes", "😀", R"({"k":"\ud83d\ude00"})"},
+        {"integer", 4, R"({"k":"4"})"},
+        {"large integer", int64_t{5'000'000'000}, R"({"k":"5000000000"})"},
+        {"float", 0.1f, R"({"k":"0.1"})"},
+        {"float with more than seven digits", 85.000002f, R"({"k":"85"})"},
+        {"table", table, R"({"k":{"a":1, "b":["\n\\"]}})"},
     };
-    for (const auto& [value, line] : cases) {
-        EXPECT_EQ(DataRecord::Parse("k", value), line);
-        EXPECT_EQ(JSONHelper::JsonDecode(line).has_value(), *line != 0) << line;
+    for (const auto& [kind, value, record] : cases) {
+        EXPECT_EQ(DataRecord::Parse("k", value), record) << kind;
+        EXPECT_TRUE(JSONHelper::JsonDecode(record).has_value()) << kind;
     }
 }
 
-TEST_F(AnalyticsTest, TheHeaderSaysWhatIsKnown) {
+TEST_F(AnalyticsTest, TruthValuesAndNullAreNotRecorded) {
+    EXPECT_EQ(DataRecord::Parse("k", true), "");
+    EXPECT_EQ(DataRecord::Parse("k", nullptr), "");
+    EXPECT_FALSE(JSONHelper::JsonDecode("").has_value());
+}
+
+// --- The header of a report, which describes the device
+
+TEST_F(AnalyticsTest, HeaderHasOnlyTheFactsThatTheServerWants) {
     DataAnalysis analysis;
     engine::Device::Get().memoryMegabytes = 7169;
     engine::Device::Get().applicationVersion = "1.2.3.4";
     Run(analysis.StartAnalysis("ostrel"));
     engine::Device::Get() = engine::Device();
-    const auto header = [&] {
+    const auto createHeader = [&] {
         const std::string body = analysis.dataRecord.GetUploadImmediatelyData(JsonData::Object(), Start);
+        // The Chinese name of the application, as ASCII.
         EXPECT_THAT(body, testing::HasSubstr(R"("app_name":"\u6b27\u65af\u695a")"));
         return JsonData::Parse(body).At("header");
     };
-    EXPECT_EQ(header().Count(), 21u);
-    EXPECT_EQ(header().At("02010").AsText(), "8GB");
-    EXPECT_EQ(header().At("01001").AsText(), "") << "nobody wants to know";
-    EXPECT_TRUE(header().At("05001").IsNone()) << "nobody has asked";
+    constexpr const char *Imei = "01001", *Memory = "02010", *IpAddress = "05001", *AccountKey = "99999";
+
+    JsonData header = createHeader();
+    EXPECT_EQ(header.Count(), 21u);
+    // 7169 MB are one more than 7 GB, and are rounded up.
+    EXPECT_EQ(header.At(Memory).AsText(), "8GB");
+    // The server's settings don't ask for this number.
+    EXPECT_EQ(header.At(Imei).AsText(), "");
+    // The address is only read before an upload.
+    EXPECT_TRUE(header.At(IpAddress).IsNone());
+
+    // If the device has no id, the header also has the key 7 and the value "desktop" of the account service.
     zid = "";
-    EXPECT_EQ(header().Count(), 22u);
-    EXPECT_EQ(header().At("99999").AsText(), R"({"01008":"7_desktop"})");
+    header = createHeader();
+    EXPECT_EQ(header.Count(), 22u);
+    EXPECT_EQ(header.At(AccountKey).AsText(), R"({"01008":"7_desktop"})");
 }
 
-TEST_F(AnalyticsTest, WhatWaitsIsSentInBatchesAndAFailedOneStays) {
-    std::string waiting;
-    for (int i = 0; i < 120; ++i) waiting += engine::Format("{\"n\":\"{0}\"}\n", i);
-    engine::files::Write(DataCacheWriter::GetCacheFilePath(Start), waiting);
+// --- Uploads
+
+TEST_F(AnalyticsTest, ReportsThatTheServerDoesNotWantAreDeletedAndNotRecorded) {
     engine::files::Write(DataCacheWriter::GetCacheFilePath(Voice), "{}\n");
-    const std::string time = engine::folders::Persistent() + "/cache/time.dat";
-    engine::files::Write(time, "1000");
-    failing = 1;
-    refused = 2;
 
     DataAnalysis analysis;
     Run(analysis.StartAnalysis("ostrel"));
-    EXPECT_EQ(File(Voice), "") << "it's switched off";
+    EXPECT_EQ(ReadRecords(Voice), "");
+
+    // Records are written in order. So when the second one is there, the first one has been left out.
     analysis.Record("off", "1", Voice);
-    std::vector<double> times;
-    while (times.size() < 3) {
+    analysis.Record("on", "1", Start);
+    EXPECT_TRUE(Await([&] { return !ReadRecords(Start).empty(); }));
+    EXPECT_EQ(ReadRecords(Voice), "");
+}
+
+TEST_F(AnalyticsTest, RecordsAreUploadedInBatchesAndKeptIfTheServerFails) {
+    // 120 records are waiting, and the last upload was long ago.
+    std::string waiting;
+    for (int i = 0; i < 120; ++i) waiting += engine::Format("{\"n\":\"{0}\"}\n", i);
+    engine::files::Write(DataCacheWriter::GetCacheFilePath(Start), waiting);
+    const std::string timeFile = engine::folders::Persistent() + "/cache/time.dat";
+    engine::files::Write(timeFile, "1000");
+    // The server fails for the second batch, and refuses the third one.
+    failedPost = 1;
+    refusedPost = 2;
+
+    // Wait for three posts. After each of them, make another record: it isn't written during the upload.
+    DataAnalysis analysis;
+    Run(analysis.StartAnalysis("ostrel"));
+    std::vector<double> postTimes;
+    while (postTimes.size() < 3) {
         app.RunFrame(0.5);
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        if (Posts().size() == times.size()) continue;
-        times.push_back(app.clock.Time());
-        analysis.Record("late", static_cast<int32_t>(times.size()), Start);
-        EXPECT_EQ(File(Start), waiting) << "it's being sent";
+        if (ReadPosts().size() == postTimes.size()) continue;
+        postTimes.push_back(app.clock.Time());
+        analysis.Record("late", static_cast<int32_t>(postTimes.size()), Start);
+        EXPECT_EQ(ReadRecords(Start), waiting);
     }
-    EXPECT_GE(times[1] - times[0], 10);
-    EXPECT_GE(times[2] - times[1], 10);
-    app.RunFrame(0);
-    std::vector<size_t> sizes;
-    for (const JsonData& post : Posts()) sizes.push_back(post.At("module_section").Count());
-    EXPECT_THAT(sizes, ElementsAre(50, 50, 20));
-    EXPECT_EQ(Posts()[2].At("module_section").At(size_t{0}).At("n").AsText(), "100");
 
+    // A batch has up to 50 records. There are at least 10 seconds between two batches.
+    EXPECT_GE(postTimes[1] - postTimes[0], 10);
+    EXPECT_GE(postTimes[2] - postTimes[1], 10);
+    app.RunFrame(0);
+    const std::vector<JsonData> posts = ReadPosts();
+    std::vector<size_t> batchSizes;
+    for (const JsonData& post : posts) batchSizes.push_back(post.At("module_section").Count());
+    EXPECT_THAT(batchSizes, ElementsAre(50, 50, 20));
+    EXPECT_EQ(posts[2].At("module_section").At(size_t{0}).At("n").AsText(), "100");
+
+    // After the upload, the new records are written behind those of the second batch, 50 to 99. The refused
+    // ones are gone, because the server would refuse them again.
     const std::string late = "{\"late\":\"1\"}\n{\"late\":\"2\"}\n{\"late\":\"3\"}\n";
-    for (int i = 0; i < 2000 && !File(Start).ends_with(late); ++i) {
+    for (int i = 0; i < 2000 && !ReadRecords(Start).ends_with(late); ++i) {
         app.RunFrame(0.1);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    EXPECT_EQ(File(Start), waiting.substr(waiting.find("{\"n\":\"50\"}"),
-                                          waiting.find("{\"n\":\"100\"}") - waiting.find("{\"n\":\"50\"}")) +
-                               late);
-    EXPECT_EQ(File(Voice), "");
-    EXPECT_GT(std::stoll(engine::files::Read(time)), 1000);
+    const size_t secondBatch = waiting.find("{\"n\":\"50\"}"), thirdBatch = waiting.find("{\"n\":\"100\"}");
+    EXPECT_EQ(ReadRecords(Start), waiting.substr(secondBatch, thirdBatch - secondBatch) + late);
+    EXPECT_GT(std::stoll(engine::files::Read(timeFile)), 1000);
+
     analysis.StopAnalysis();
     EXPECT_FALSE(analysis.isServiceStart());
 }
 
-TEST_F(AnalyticsTest, ACollectorThatTalksNonsenseGetsEverythingNowAndThen) {
+// --- The settings of the server
+
+constexpr int64_t HalfAnHour = 1'800'000;  // In milliseconds.
+
+TEST_F(AnalyticsTest, AllReportsAreOnIfTheServersSettingsAreInvalid) {
     for (const char* answer : {"", "<html>", "[]", R"({"code":1})", R"({"code":0,"data":7})",
                                R"({"code":0,"data":{"001001":"soon"}})"}) {
         switches = answer;
         DataAnalysis analysis;
         Run(analysis.StartAnalysis("ostrel"));
         EXPECT_TRUE(analysis.dataConfig.GetSwitch(Voice)) << answer;
-        EXPECT_EQ(analysis.dataConfig.uploadTimeSpace, 1'800'000) << answer;
+        EXPECT_EQ(analysis.dataConfig.uploadTimeSpace, HalfAnHour) << answer;
     }
-    switches = R"({"code":"0","data":{"1094100":"1","001001":"-5","001002":0,"001003":"3"}})";
-    DataAnalysis analysis;
-    Run(analysis.StartAnalysis("ostrel"));
-    EXPECT_FALSE(analysis.dataConfig.GetSwitch(Voice));
-    EXPECT_EQ(analysis.dataConfig.uploadTimeSpace, 1'800'000);
-    EXPECT_EQ(analysis.dataConfig.uploadNumberOnce, 50);
-    EXPECT_EQ(analysis.dataConfig.uploadWaitTimeSpace, 3);
 }
 
-TEST_F(AnalyticsTest, TheServerShowsTheStepsOfAStart) {
+TEST_F(AnalyticsTest, NumbersBelowOneInTheServersSettingsAreReplacedByDefaults) {
+    // 001001 is the time between uploads, in minutes; 001002 is the size of a batch, and 001003 the pause
+    // between two batches, in seconds.
+    switches = R"({"code":"0","data":{"1094100":"1","001001":"-5","001002":0,"001003":"3"}})";
+
+    DataAnalysis analysis;
+    Run(analysis.StartAnalysis("ostrel"));
+
+    EXPECT_EQ(analysis.dataConfig.uploadTimeSpace, HalfAnHour);
+    EXPECT_EQ(analysis.dataConfig.uploadNumberOnce, 50);
+    EXPECT_EQ(analysis.dataConfig.uploadWaitTimeSpace, 3);
+    // These settings are valid, and have no switch for voice.
+    EXPECT_FALSE(analysis.dataConfig.GetSwitch(Voice));
+}
+
+TEST_F(AnalyticsTest, ServerShowsStepsOfTheStartAndPauses) {
+    // The local server's own routes store the reports and show them.
     AddRoutes(server);
-    const auto read = [&] {
+    const auto readReports = [&] {
         const auto request = engine::HttpRequest::Send(
             {.url = server.Url("/control/reports"), .headers = {{"X-Control-Key", keys.controlKey}}});
         Lines lines = engine::Split(request->Wait().body, "\n");
+        // The text ends with a line break, behind which is nothing.
         lines.pop_back();
-        return lines;
+
+        // Each line has the subject of the report and its values as JSON.
+        std::vector<JsonData> reports;
+        for (const std::string& line : lines) {
+            EXPECT_TRUE(line.starts_with("1094136 ")) << line;
+            reports.push_back(JsonData::Parse(line.substr(8)));
+        }
+        return reports;
     };
-    const auto record = [](const std::string& line) {
-        EXPECT_TRUE(line.starts_with("1094136 ")) << line;
-        return JsonData::Parse(line.substr(8));
-    };
+
+    // The first report has a key without a value, and the second one a key that all reports use. Both are
+    // left out.
     Report::beginTimeStamp = 5;
     Report::ReportEnterWorld({"003001", "1", "odd"});
     Report::ReportEnterWorld({"999999", "taken"});
     Report::ReportEnterWorld({"003001", "0"});
     Run(Report::WaitUntilSent());
-    ASSERT_EQ(read().size(), 1u);
-    const JsonData step = record(read()[0]);
+    std::vector<JsonData> reports = readReports();
+    ASSERT_EQ(reports.size(), 1u);
+    const JsonData& step = reports[0];
     EXPECT_THAT(step.Keys(), testing::UnorderedElementsAre("003001", "999996", "999997", "999998", "999999"));
     EXPECT_EQ(step.At("003001").AsText(), "0");
+    // The time at which the start began.
     EXPECT_EQ(step.At("999997").AsText(), "5");
+    // The id of this run of the client.
     EXPECT_EQ(step.At("999996").AsText().size(), 32u);
 
-    // When the application is paused, no more frames run. So the report has to be sent at once.
-    const size_t before = server.Requests().size();
+    // No frames run while the application is paused. So this report has to be sent at once.
+    const size_t requestsBefore = server.Requests().size();
     Report::ReportApplicationPause(true);
-    server.WaitForRequests(before + 1);
-    ASSERT_EQ(read().size(), 2u);
-    EXPECT_EQ(record(read()[1]).At("100100").AsText(), "1");
+    server.WaitForRequests(requestsBefore + 1);
+    reports = readReports();
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_EQ(reports[1].At("100100").AsText(), "1");
 }
 
 }  // namespace Telvo::Zuzi::QEL::test

@@ -18,7 +18,9 @@ inline std::string Round(Vector3 v) {
     return engine::Format("{0} {1} {2}", round(v.x), round(v.y), round(v.z));
 }
 
-/// Fixture for networked objects in a space. `posted` gets a line for each message that they post on the bus.
+/// Fixture for networked objects in a space. There are none yet, and there's no local player. `posted` gets a
+/// line for each message that objects post on the bus for the server, such as "NPC 9 #setOwner": the kind and
+/// id of the object, and the command.
 class ObjectTest : public SessionTest {
 protected:
     ObjectTest() {
@@ -27,7 +29,8 @@ protected:
         bus.Subscribe(
             Message::Type::SyncObject,
             [this](const auto& sync) {
-                posted.push_back(engine::Format("{0} {1} {2}", int(sync->objectType), sync->id, sync->cmd));
+                const bool isNpc = sync->objectType == EnumGameObjectType::Npc;
+                posted.push_back(engine::Format("{0} {1} {2}", isNpc ? "NPC" : "other", sync->id, sync->cmd));
                 response = sync->response;
             },
             true);
@@ -51,18 +54,19 @@ protected:
 
     void SetLocalPlayer(uint64_t id) { GlobalData::Instance().Me = std::make_shared<NetworkPlayer>(id); }
     template <typename T = NetworkObject>
-    static T* Make(uint64_t id, Vector3 place = {}) {
+    static T* CreateObject(uint64_t id, Vector3 place = {}) {
         const auto object = SceneObject::Create("Thing")->AddComponent<T>();
         object->Id = id;
         object->Transform().SetPosition(place);
         return object;
     }
-    void Run(double seconds) {
+    void RunFor(double seconds) {
         constexpr int FramesASecond = 100;
         for (int i = 0; i < std::lround(seconds * FramesASecond); ++i) app.RunFrame(1.0 / FramesASecond);
     }
 
     Lines posted;
+    /// Answers the last command.
     Message::TextResponse response;
 };
 

@@ -54,6 +54,8 @@ private:
     std::mt19937 m_random{static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed())};
 };
 
+/// Fixture in which each player gets an avatar at once. There are templates for NPCs with the static id 10
+/// and the skins 0 and 5.
 class StormTest : public ObjectTest {
 protected:
     StormTest() {
@@ -99,10 +101,10 @@ protected:
         return pool;
     }
     /// Returns undamaged world events, as the server would send them: each event's type and its message.
-    static std::vector<std::pair<int32_t, std::string>> Events() {
+    static std::vector<std::pair<Defines::WorldEventType, std::string>> CreateEvents() {
         const std::string place = "msgPosDir{msgPosition{x:1 y:2 z:3} msgDirection{x:1 y:90 z:1}}";
         const std::string player =
-            engine::ReplaceAll(Player(6, "Ann"), "msgPosDir{msgPosition{} msgDirection{}}", place);
+            engine::ReplaceAll(PlayerFields(6, "Ann"), "msgPosDir{msgPosition{} msgDirection{}}", place);
         const std::string npc = "msgChar{msgMapObj{msgObject{instanceID{nID:9 eType:Npc}} " + place +
                                 "} staticID:10 msgClientFunctions{strName:\"f\"}} ownerID{nID:5}";
         auto nearby = Read<Proto::SCMsgNearbyUpd>(
@@ -140,46 +142,57 @@ protected:
         *self.mutable_player() = entry.msgplayer().msgplayer();
         Proto::SCMsgSpaceChangeUpd space;
         *space.mutable_msgworldspace() = entry.msgworldspace();
+        using enum Defines::WorldEventType;
         return {
-            {16, nearby.SerializeAsString()},
-            {16, packed.SerializeAsString()},
-            {8, entry.SerializeAsString()},
-            {24, self.SerializeAsString()},
-            {25, space.SerializeAsString()},
-            {14,
+            {NEARBY_UPD, nearby.SerializeAsString()},
+            {NEARBY_UPD, packed.SerializeAsString()},
+            {ENTER_WORLD_SUCCESS, entry.SerializeAsString()},
+            {SELF_CHANGE_UPD, self.SerializeAsString()},
+            {SPACE_CHANGE_UPD, space.SerializeAsString()},
+            {INTERACTION_UPD,
              Read<Proto::SCInteractionUpd>("dstIDs{nID:9 eType:Npc} strCmd:\"wave\"").SerializeAsString()},
-            {26, Read<Proto::CSCliPlayerWalkReq>(
-                     "msgPlayerID{nID:6} msgDir{y:90} msgStartPos{x:1} msgEndPos{x:2}")
-                     .SerializeAsString()},
-            {27, Read<Proto::CSCliBodyPartChgPosReq>("msgPlayerID{nID:6} bodyPart:2 " + place)
-                     .SerializeAsString()},
-            {15, Read<Proto::SCMsgAreaUpd>("msgEnterArea{nAreaID:1} msgLeaveArea:2").SerializeAsString()},
-            {13, Read<Proto::SCMsgItemChangeUpd>("item_id:1 change_num:2").SerializeAsString()},
-            {18, ""}};
+            {CLI_PLAYER_WALK_UPD, Read<Proto::CSCliPlayerWalkReq>(
+                                      "msgPlayerID{nID:6} msgDir{y:90} msgStartPos{x:1} msgEndPos{x:2}")
+                                      .SerializeAsString()},
+            {CLI_BODY_PART_CHG_UPD,
+             Read<Proto::CSCliBodyPartChgPosReq>("msgPlayerID{nID:6} bodyPart:2 " + place)
+                 .SerializeAsString()},
+            {AREA_UPD,
+             Read<Proto::SCMsgAreaUpd>("msgEnterArea{nAreaID:1} msgLeaveArea:2").SerializeAsString()},
+            {PACKAGE_UPD, Read<Proto::SCMsgItemChangeUpd>("item_id:1 change_num:2").SerializeAsString()},
+            {CLEAR_NEAR_BY_UPD, ""}};
     }
 };
 
-TEST_F(StormTest, WhateverTheServerSaysTheClientGoesOn) {
+TEST_F(StormTest, ClientStillReportsPlayersAfterThousandsOfDamagedMessages) {
     Storm storm;
-    const auto events = Events();
+    const auto events = CreateEvents();
     ChooseRole();
-    const std::string roles =
-        Read<Proto::SCRoleListRes>("arrPlayerList{" + Player(5, "Me") + "} modelConfig:\"[{\\\"id\\\":1}]\"")
-            .SerializeAsString();
+    const std::string roles = Read<Proto::SCRoleListRes>("arrPlayerList{" + PlayerFields(5, "Me") +
+                                                         "} modelConfig:\"[{\\\"id\\\":1}]\"")
+                                  .SerializeAsString();
+
+    // Send the events in turn, each with other damage.
     for (int i = 0; i < 3000; ++i) {
-        const auto& [type, good] = events[static_cast<size_t>(i) % events.size()];
-        library.WorldEvent(type, storm.Damage(good));
+        const auto& [type, undamaged] = events[static_cast<size_t>(i) % events.size()];
+        SendEvent(type, storm.Damage(undamaged));
+
+        // A ray reads the positions and sizes of all colliders.
         engine::RayHit hit;
         engine::physics::Raycast({{0, 5, 0}, {0, -1, 0}}, hit);
         if (i % 10 == 0) app.RunFrame(0.1);
+
+        // Now and then, also damage the answer to a request.
         if (i % 100 == 0) {
             session->GetRoleList(nullptr);
             library.Answer("world_get_role_list", 0, storm.Damage(roles));
         }
     }
-    library.WorldEvent(18);
+
+    // After all this, the client still reports the next player.
+    SendEvent(Defines::WorldEventType::CLEAR_NEAR_BY_UPD);
     TakeHeard();
-    SendNearby("arrAddOrUpdObjs{msgPlayer{" + Player(77, "Zoe") + "}}");
+    SendNearby("arrAddOrUpdObjs{msgPlayer{" + PlayerFields(77, "Zoe") + "}}");
     EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Zoe"});
 }
 

@@ -16,9 +16,9 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Fixture with a NetworkManager that talks to a fake of the native library for the world server. The clock
-/// only advances in app.RunFrame(). `heard` gets a line for each NetworkEvent: its name, and the text or the
-/// player's name that it brings.
+/// Fixture with a NetworkManager that talks to a fake of the native library for the world server. It isn't
+/// connected, and no role is chosen. The clock only advances in app.RunFrame(). `heard` gets a line for each
+/// NetworkEvent: its name, and the text or the player's name that it brings.
 class SessionTest : public WorldTest {
 protected:
     SessionTest() {
@@ -59,30 +59,37 @@ protected:
         EXPECT_TRUE(google::protobuf::TextFormat::ParseFromString(fields, &message)) << fields;
         return message;
     }
-    static std::string Player(uint64_t id, const std::string& name) {
+    /// Returns the fields of a player's message as protobuf text.
+    static std::string PlayerFields(uint64_t id, const std::string& name) {
         return engine::Format(
             "msgChar{{msgMapObj{{msgObject{{instanceID{{nID:{0} eType:Player}} strName:\"{1}\" "
             "varPool{{}}}} msgPosDir{{msgPosition{{}} msgDirection{{}}}}}} staticID:1}} cliType:1",
             id, name);
     }
+    /// Sends an event of the server.
+    void SendEvent(Defines::WorldEventType type, const FakeLibrary::Bytes& bytes = {}, int32_t errorCode = 0,
+                   int32_t detail = 0) {
+        library.WorldEvent(static_cast<int32_t>(type), bytes, errorCode, detail);
+    }
     /// Sends the server's event that the local player, id 5, has entered a space.
-    void Enter(uint64_t worldId, uint64_t spaceId, const std::string& more = "") {
-        library.WorldEvent(
-            8, Read<QELBase::Proto::SCEnterWordSpaceUpd>(engine::Format(
-                   "msgWorld{{msgObject{{instanceID{{nID:{0}}} strName:\"W\"}}}} "
-                   "msgWorldSpace{{msgObject{{instanceID{{nID:{1}}} strName:\"S\" varPool{{}}}}}} "
-                   "msgPlayer{{msgPlayer{{{2} msgPackItems{{}} "
-                   "msgTask{{}} msgTaskActivity{{}}}}}} resourceName:\"Plaza\" {3}",
-                   worldId, spaceId, Player(5, "Me"), more)));
+    void EnterSpace(uint64_t worldId, uint64_t spaceId) {
+        SendEvent(Defines::WorldEventType::ENTER_WORLD_SUCCESS,
+                  Read<QELBase::Proto::SCEnterWordSpaceUpd>(engine::Format(
+                      "msgWorld{{msgObject{{instanceID{{nID:{0}}} strName:\"W\"}}}} "
+                      "msgWorldSpace{{msgObject{{instanceID{{nID:{1}}} strName:\"S\" varPool{{}}}}}} "
+                      "msgPlayer{{msgPlayer{{{2} msgPackItems{{}} "
+                      "msgTask{{}} msgTaskActivity{{}}}}}} resourceName:\"Plaza\"",
+                      worldId, spaceId, PlayerFields(5, "Me"))));
     }
     /// Sends the server's event about players and objects nearby: who has appeared, changed or left.
     void SendNearby(const std::string& fields) {
-        library.WorldEvent(16, Read<QELBase::Proto::SCMsgNearbyUpd>(fields));
+        SendEvent(Defines::WorldEventType::NEARBY_UPD, Read<QELBase::Proto::SCMsgNearbyUpd>(fields));
     }
+    /// Makes "Me", id 5, the user's role, without which the user can't enter a world.
     void ChooseRole() {
         session->GetRoleList(nullptr);
         library.Answer("world_get_role_list", 0,
-                       Read<QELBase::Proto::SCRoleListRes>("arrPlayerList{" + Player(5, "Me") + "}"));
+                       Read<QELBase::Proto::SCRoleListRes>("arrPlayerList{" + PlayerFields(5, "Me") + "}"));
         library.TakeCalls();
     }
 

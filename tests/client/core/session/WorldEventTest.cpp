@@ -6,83 +6,113 @@
 namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace Proto = QELBase::Proto;
+using Defines::WorldEventType;
 
-TEST_F(SessionTest, AnEntryTellsWhatTheUserHasAndThenWhereItIs) {
-    Enter(1, 2);
-    const Lines possessions = {"CurrencyUpd", "PackageEnterWorldUpd",    "TaskListQELBase",
-                               "TaskList",    "TaskActivityListQELBase", "TaskActivityList"};
-    Lines expected = possessions;
-    expected.push_back("EnterWorld");
-    EXPECT_EQ(TakeHeard(), expected);
+// --- Entering a space
 
-    Enter(1, 3);
-    expected.back() = "SwitchScene";
-    EXPECT_EQ(TakeHeard(), expected);
+TEST_F(SessionTest, EntryIsReportedAfterThePossessionsOfTheUser) {
+    EnterSpace(1, 2);
+    EXPECT_EQ(TakeHeard(), (Lines{"CurrencyUpd", "PackageEnterWorldUpd", "TaskListQELBase", "TaskList",
+                                  "TaskActivityListQELBase", "TaskActivityList", "EnterWorld"}));
+
+    // Another space of the same world.
+    EnterSpace(1, 3);
+    EXPECT_EQ(TakeHeard(), (Lines{"CurrencyUpd", "PackageEnterWorldUpd", "TaskListQELBase", "TaskList",
+                                  "TaskActivityListQELBase", "TaskActivityList", "SwitchScene"}));
     EXPECT_EQ(session->CurrentSpace->Id, 3u);
+}
 
-    // If the server's message about entering a space has no player and no world, `session` still raises an
-    // event, so that the loading screen closes. InitRotation doesn't change.
-    const auto entry = std::make_shared<Defines::EnterWorldUpd>();
+TEST_F(SessionTest, EntryWithoutWorldIsReportedAsLeaving) {
+    EnterSpace(1, 2);
+    TakeHeard();
     session->InitRotation = engine::Quaternion::Euler({0, 90, 0});
-    session->OnReceiveData(Defines::WorldEventType::ENTER_WORLD_SUCCESS, {}, 0, entry);
+
+    // This message has no player and no world. There must be an event all the same, because the loading
+    // screen waits for one.
+    const auto entry = std::make_shared<Defines::EnterWorldUpd>();
+    session->OnReceiveData(WorldEventType::ENTER_WORLD_SUCCESS, {}, 0, entry);
+
     EXPECT_EQ(TakeHeard(), Lines{"LeaveWorld"});
+    // The message has no rotation either, so the last one stays.
     EXPECT_EQ(session->InitRotation, engine::Quaternion::Euler({0, 90, 0}));
 }
 
-TEST_F(SessionTest, LoginAndConnection) {
-    library.WorldEvent(7, "x", 20001, 5);
-    session->OnReceiveData(Defines::WorldEventType::LOGIN_FAILED, Defines::WorldErrorCode(20001), 5, {});
-    library.WorldEvent(6);
-    library.WorldEvent(0);
-    library.WorldEvent(14, Read<Proto::SCInteractionUpd>("strCmd:\"$replace_logout\""));
-    library.WorldEvent(12);
-    session->Disconnect(true);
-    EXPECT_EQ(TakeHeard(),
-              (Lines{R"(LoginFailed {"errorCode":20001,"detailErrorCode":5,"message":"x"})",
-                     R"(LoginFailed {"errorCode":20001,"detailErrorCode":5})", "Connect", "LoginSuccess",
-                     "Disconnect ReplaceLogout", "Disconnect ReConnect Failed"}));
+// --- The connection
+
+TEST_F(SessionTest, LoginFailureIsReportedWithItsCodes) {
+    // 20001 is WorldErrorCode::LOGIN_QUEUE_CONNECT_FAILED.
+    SendEvent(WorldEventType::LOGIN_FAILED, "x", 20001, 5);
+    EXPECT_EQ(TakeHeard(), Lines{R"(LoginFailed {"errorCode":20001,"detailErrorCode":5,"message":"x"})"});
+
+    // Without a message, there are only the codes.
+    session->OnReceiveData(WorldEventType::LOGIN_FAILED, Defines::WorldErrorCode(20001), 5, {});
+    EXPECT_EQ(TakeHeard(), Lines{R"(LoginFailed {"errorCode":20001,"detailErrorCode":5})"});
 }
 
-TEST_F(SessionTest, SpaceParametersOfAnyKindAreKept) {
-    Enter(1, 2);
+TEST_F(SessionTest, ConnectionIsReportedUntilTheClientEndsIt) {
+    SendEvent(WorldEventType::LOGIN_WORLD_CONNECTED);
+    SendEvent(WorldEventType::LOGIN_SUCCESS);
+    EXPECT_EQ(TakeHeard(), (Lines{"Connect", "LoginSuccess"}));
+
+    // The user has signed in on another device.
+    SendEvent(WorldEventType::INTERACTION_UPD, Read<Proto::SCInteractionUpd>("strCmd:\"$replace_logout\""));
+    EXPECT_EQ(TakeHeard(), Lines{"Disconnect ReplaceLogout"});
+
+    SendEvent(WorldEventType::WORLD_DISCONNECTED);
+    EXPECT_EQ(TakeHeard(), Lines{"Disconnect ReConnect Failed"});
+
+    session->Disconnect(/*force=*/true);
+    EXPECT_EQ(TakeHeard(), Lines{});
+}
+
+TEST_F(SessionTest, SpaceParametersSetVariablesAndAreStoredInAnyCase) {
+    EnterSpace(1, 2);
     TakeHeard();
-    const auto variable = [&](const char* name) {
-        return Defines::VarText(session->CurrentSpace->Pool->GetVar(name));
-    };
-    session->SetSpaceParam(R"({"AllVars":{"door":"open","n":5}})", true);
-    EXPECT_EQ(variable("door") + variable("n"), "open5");
+
+    // Parameters are JSON with the variables of the space.
+    session->SetSpaceParam(R"({"AllVars":{"door":"open","n":5}})", /*isUpdate=*/true);
+    const VarPool& variables = *session->CurrentSpace->Pool;
+    EXPECT_EQ(Defines::VarText(variables.GetVar("door")), "open");
+    EXPECT_EQ(Defines::VarText(variables.GetVar("n")), "5");
+    EXPECT_EQ(TakeHeard().size(), 1u);
+
+    // These set no variables.
     for (const char* text : {"", "{\"DelVars\":[]}", "[1", "7"}) {
-        session->SetSpaceParam(text, true);
+        session->SetSpaceParam(text, /*isUpdate=*/true);
         EXPECT_EQ(engine::Preferences::Get().GetText("SpaceParam"), text);
+        EXPECT_EQ(TakeHeard().size(), 1u);
     }
+
+    // The user has left the space.
     session->CurrentSpace = nullptr;
-    session->SetSpaceParam(R"({"AllVars":{"a":"b"}})", true);
+    session->SetSpaceParam(R"({"AllVars":{"a":"b"}})", /*isUpdate=*/true);
     EXPECT_EQ(session->CurrentSpaceInitParams, R"({"AllVars":{"a":"b"}})");
-    EXPECT_EQ(TakeHeard().size(), 6u);
+    EXPECT_EQ(TakeHeard().size(), 1u);
 }
 
-TEST_F(SessionTest, ItemsKeepTheVariablesThatAChangeLeavesOut) {
+TEST_F(SessionTest, UpdatedItemKeepsTheVariablesThatTheUpdateLeavesOut) {
+    // Sends an update of item 9, and returns the variables that the item has then. Without variables, the
+    // update has no pool.
     using Variables = std::map<std::string, std::string>;
-    const auto change = [&](const Variables& variables) {
+    const auto updateItem = [&](const Variables& variables) {
         const auto items = std::make_shared<Defines::PackItems>();
         const auto item = items->MapUpdate[9] = std::make_shared<Defines::PackItem>();
-        item->Pool = std::make_shared<VarPool>();
+        if (!variables.empty()) item->Pool = std::make_shared<VarPool>();
         for (const auto& [name, value] : variables)
             item->Pool->AllVars[name] = std::make_shared<VarObj>(value, true, true, true);
-        if (variables.empty()) item->Pool = nullptr;
         session->SendPackItemChange(items, NetworkEvent::PackageUpd);
+
         Variables stored;
         for (const auto& [name, value] : GlobalData::Instance().mapPackItem.at(9)->Pool->AllVars)
             stored[name] = Defines::VarText(value->Var);
         return stored;
     };
-    change({{"a", "1"}, {"b", "1"}});
+    updateItem({{"a", "1"}, {"b", "1"}});
     const Variables all = {{"a", "1"}, {"b", "2"}, {"c", "2"}};
-    EXPECT_EQ(change({{"b", "2"}, {"c", "2"}}), all);
-    EXPECT_EQ(change({}), all);
+    EXPECT_EQ(updateItem({{"b", "2"}, {"c", "2"}}), all);
+    EXPECT_EQ(updateItem({}), all);
 
-    // When the user enters a world, the server sends a complete list of items, which replaces the items of
-    // the previous account.
+    // When the user enters a world, the list is complete. So item 9 belongs to the previous account.
     const auto complete = std::make_shared<Defines::PackItems>();
     complete->MapUpdate[7] = std::make_shared<Defines::PackItem>();
     session->SendPackItemChange(complete, NetworkEvent::PackageEnterWorldUpd);

@@ -47,6 +47,7 @@ class UpdatesFetcher
     : public Telvo::APPFramework::Core::ServiceFetcher<HotFix::Protocol::IHotFixManager, FakeHotFixManager> {
 };
 
+/// Fixture with the login service, the loading screen, and a fake updater.
 class ChecksTest : public Login::LoginTest {
 protected:
     ChecksTest() : LoginTest("phone", Login::LoginServices()) {
@@ -61,14 +62,20 @@ protected:
         return Windows().GetComponentBelow<UI::CommonRemindWindow>();
     }
     static std::string QuestionText() { return Question() ? Question()->ContentTxtPro()->Text() : ""; }
+    static std::shared_ptr<FakeHotFixManager> Updates() {
+        return std::static_pointer_cast<FakeHotFixManager>(
+            APPFramework::ServiceManager::Get<HotFix::Protocol::IHotFixManager>());
+    }
     bool AwaitQuit() {
         return Until([this] { return !app->IsRunning(); });
     }
 };
 
-TEST_F(ChecksTest, WhoRefusesTheTermsIsAskedOnceMore) {
+TEST_F(ChecksTest, RefusedTermsCanStillBeAccepted) {
     const auto check = CheckPrivacyProtocol::Create();
     const auto terms = Windows().GetComponentBelow<PrivacyProtection>();
+
+    // The user refuses the terms, but then wants to read them again, and agrees.
     terms->disagreeBtn->Press();
     Question()->confirmBtn->Press();
     app->RunFrame();
@@ -78,6 +85,7 @@ TEST_F(ChecksTest, WhoRefusesTheTermsIsAskedOnceMore) {
     EXPECT_TRUE(check->IsDone());
     EXPECT_TRUE(app->IsRunning());
 
+    // Whoever refuses them twice leaves the client.
     terms->disagreeBtn->Press();
     Question()->cancelBtn->Press();
     EXPECT_TRUE(AwaitQuit());
@@ -101,8 +109,10 @@ struct Unlucky {
     int tries = 0;
 };
 
-TEST_F(ChecksTest, AStepThatFailsIsTriedAgainOrTheUserLeaves) {
+TEST_F(ChecksTest, FailedStepIsRepeatedUntilItSucceedsOrTheUserQuits) {
     engine::Component& host = *APPFramework::Utility::App::Instance();
+
+    // Unlucky fails three times: with a full disk, with another exception, and with one of an unknown type.
     Unlucky step;
     const engine::TaskHandle start = host.StartTask(TryUntilDone(&step, &Unlucky::Try));
     for (const char* told : {"存储空间不足", "启动时遇到问题", "启动时遇到问题"}) {
@@ -114,31 +124,35 @@ TEST_F(ChecksTest, AStepThatFailsIsTriedAgainOrTheUserLeaves) {
     EXPECT_TRUE(Until([&] { return !start.Running(); }));
     EXPECT_EQ(step.tries, 4);
 
+    // The user quits after the first failure. The step doesn't end, so that nothing else starts.
     step.tries = 0;
     const engine::TaskHandle given = host.StartTask(TryUntilDone(&step, &Unlucky::Try));
     ASSERT_TRUE(Until([] { return bool(Question()); }));
     Question()->cancelBtn->Press();
     EXPECT_TRUE(AwaitQuit());
-    EXPECT_TRUE(given.Running()) << "nothing goes on behind somebody who leaves";
+    EXPECT_TRUE(given.Running());
 }
 
-TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
+TEST_F(ChecksTest, UpdateAsksBeforeUsingMobileDataOrWithoutDiskSpace) {
     const auto check = CheckHotfixUpdate::Create();
-    const auto manager = std::static_pointer_cast<FakeHotFixManager>(
-        APPFramework::ServiceManager::Get<HotFix::Protocol::IHotFixManager>());
+    const auto manager = Updates();
     ASSERT_TRUE(manager->started);
     engine::Device& device = engine::Device::Get();
     uint64_t free = 500ull << 20;
     device.freeDiskSpace = [&] { return free; };
+    // Offers to download 40 of 100 megabytes. The offer is done once it has been accepted.
     const auto offer = [&] {
         const auto made = std::make_shared<HotFix::UserChooseHotFixUpdate>(40.0f * 1024, 100.0f * 1024);
         manager->OnChoose(made);
         return made;
     };
+
+    // With enough space and a local network, there is no question.
     device.reachability = Reachability::LocalNetwork;
     EXPECT_TRUE(offer()->IsDone());
     EXPECT_EQ(QuestionText(), "");
 
+    // Over the mobile network, the user has to agree.
     device.reachability = Reachability::CarrierData;
     const auto costly = offer();
     EXPECT_THAT(QuestionText(), HasSubstr("40.00MB流量"));
@@ -146,18 +160,29 @@ TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
     Question()->confirmBtn->Press();
     EXPECT_TRUE(costly->IsDone());
 
+    // Only the missing 40 megabytes need space on the disk.
     device.reachability = Reachability::LocalNetwork;
     free = 50ull << 20;
-    EXPECT_TRUE(offer()->IsDone()) << "the rest is on the disk";
+    EXPECT_TRUE(offer()->IsDone());
     free = 30ull << 20;
     const auto large = offer();
     EXPECT_THAT(QuestionText(), AllOf(HasSubstr("30.00MB"), HasSubstr("40.00MB")));
     Question()->confirmBtn->Press();
-    EXPECT_FALSE(large->IsDone()) << "there is still no room";
+    EXPECT_FALSE(large->IsDone());  // there is still no space
     free = 500ull << 20;
     Question()->confirmBtn->Press();
     EXPECT_TRUE(large->IsDone());
 
+    // Whoever refuses the update leaves the client.
+    free = 0;
+    offer();
+    Question()->cancelBtn->Press();
+    EXPECT_TRUE(AwaitQuit());
+}
+
+TEST_F(ChecksTest, FailedUpdateIsReportedAndRepeated) {
+    const auto check = CheckHotfixUpdate::Create();
+    const auto manager = Updates();
     const std::pair<const char*, const char*> failures[] = {{"no line", "无法连接到服务器"},
                                                             {"Disk full. Path /a", "存储空间不足"}};
     for (const auto& [error, told] : failures) {
@@ -173,22 +198,22 @@ TEST_F(ChecksTest, AnUpdateAsksWhereItCostsSomething) {
         Question()->confirmBtn->Press();
         EXPECT_TRUE(failure->IsDone());
     }
+
     manager->OnFinish();
     EXPECT_TRUE(check->IsDone());
     EXPECT_TRUE(app->IsRunning());
+}
 
-    free = 0;
-    offer();
-    Question()->cancelBtn->Press();
-    EXPECT_TRUE(AwaitQuit());
-
-    // Environment 0 has no server for the remote configuration, so there's nothing to wait for.
+TEST_F(ChecksTest, UpdateCheckEndsAtOnceWithoutAServerForTheConfiguration) {
+    // Environment 0 has no such server.
     using Environment::Protocol::IEnvironmentManager;
     APPFramework::ServiceManager::Get<IEnvironmentManager>()->SetEnvironment(0);
     EXPECT_TRUE(CheckHotfixUpdate::Create()->IsDone());
 }
 
-TEST_F(ChecksTest, ABlockedAccountWaitsForTheEndOfItsBan) {
+TEST_F(ChecksTest, BannedAccountCanTryAgainWhenTheBanEnds) {
+    constexpr int32_t BannedForATime = 20073, BannedForever = 20057, OtherError = 1004;
+    // Returns a failed login with this error code. If it's a ban for a time, two seconds are left.
     const auto failure = [](int32_t detail) {
         engine::JsonData text;
         text["detailErrorCode"] = detail;
@@ -198,11 +223,12 @@ TEST_F(ChecksTest, ABlockedAccountWaitsForTheEndOfItsBan) {
     LoginErrorWindow window;
     int tries = 0;
     const auto again = [&] { ++tries; };
-    EXPECT_FALSE(window.OpenBlocked(failure(1004), again));
+    EXPECT_FALSE(window.OpenBlocked(failure(OtherError), again));
     EXPECT_FALSE(window.OpenBlocked("no JSON", again));
     EXPECT_FALSE(Question());
 
-    ASSERT_TRUE(window.OpenBlocked(failure(20073), again));
+    // The button for trying again appears at the end of the ban.
+    ASSERT_TRUE(window.OpenBlocked(failure(BannedForATime), again));
     EXPECT_EQ(QuestionText(), "Later");
     EXPECT_FALSE(Question()->confirmBtn->Owner().Active());
     Run(3.5);
@@ -212,10 +238,11 @@ TEST_F(ChecksTest, ABlockedAccountWaitsForTheEndOfItsBan) {
     app->RunFrame();
     EXPECT_FALSE(Question());
 
-    ASSERT_TRUE(window.OpenBlocked(failure(20057), again));
+    ASSERT_TRUE(window.OpenBlocked(failure(BannedForever), again));
     Run(3.5);
-    EXPECT_FALSE(Question()->confirmBtn->Owner().Active()) << "this one never ends";
+    EXPECT_FALSE(Question()->confirmBtn->Owner().Active());
 
+    // After other failures, the user can try again at once.
     for (const char* failure : {"no JSON", ""}) {
         window.Open(failure, again);
         EXPECT_EQ(QuestionText(), "网络连接异常，请重新尝试。");
@@ -226,20 +253,21 @@ TEST_F(ChecksTest, ABlockedAccountWaitsForTheEndOfItsBan) {
     EXPECT_EQ(QuestionText(), "您还没有登录。");
 }
 
-TEST_F(ChecksTest, AVisitorWhoTriesAgainEnters) {
+TEST_F(ChecksTest, VisitorCanTryAgainAfterAFailedLogin) {
     Login::Tessera::LoginService::Init();
     const auto check = CheckLogin::Create();
     const std::string address = "/vr/account/platform/auth/v1/anonymous/login";
     server.Route("GET", "/refusal", [](const outside::Request&, outside::Reply reply) {
         reply.Send(R"({"error_code":20057,"error_msg":"No visitors"})");
     });
+    // The server refuses the visitor, then forbids the request, then responds with a page that isn't JSON.
     const outside::Fault faults[] = {
         {.times = 1, .redirect = "/refusal"}, {.times = 1, .status = 403}, {.times = 1, .status = 200}};
     for (const outside::Fault& fault : faults) {
         server.AddFault(address, fault);
         ASSERT_TRUE(Window());
         app->RunFrame();
-        Visitor().Press();
+        VisitorButton().Press();
         ASSERT_TRUE(Until([] { return bool(Question()); }));
         Question()->confirmBtn->Press();
         // If the server has refused the visitor, trying again opens the login window. After any other
@@ -251,7 +279,7 @@ TEST_F(ChecksTest, AVisitorWhoTriesAgainEnters) {
     Login::Tessera::LoginService::UnInit();
 }
 
-TEST_F(ChecksTest, TheBackKeyQuitsWhenItComesTwice) {
+TEST_F(ChecksTest, BackKeyQuitsWhenPressedTwiceWithinTwoSeconds) {
     VR::Vask::KeyCodeManager::Instance()->Init();
     const auto press = [this] {
         engine::Input::Get().SetKey(engine::ui::KeyCode::Escape, true);
@@ -259,15 +287,17 @@ TEST_F(ChecksTest, TheBackKeyQuitsWhenItComesTwice) {
         engine::Input::Get().SetKey(engine::ui::KeyCode::Escape, false);
         app->RunFrame();
     };
+
     press();
     Run(2.1);
     press();
-    EXPECT_TRUE(app->IsRunning()) << "too late to count as twice";
+    EXPECT_TRUE(app->IsRunning());
+
     press();
     EXPECT_TRUE(AwaitQuit());
 }
 
-TEST(PackageUpdate, KeepsThePackageByItsName) {
+TEST(PackageUpdate, FileNameIsTheLastPartOfTheUrlsPath) {
     EXPECT_EQ(CheckPackageUpdate::FileNameOf("https://ostrel.example/a/../b/ostrel.apk?v=/2"), "ostrel.apk");
     for (const char* url : {"https://ostrel.example/a/", "https://ostrel.example/a/..", "nonsense", ""})
         EXPECT_THROW(CheckPackageUpdate::FileNameOf(url), engine::InvalidArgumentError) << url;

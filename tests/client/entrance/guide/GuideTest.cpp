@@ -29,7 +29,8 @@ using MetaCore::PlayerJoystickController;
 using testing::ElementsAre;
 using Lines = std::vector<std::string>;
 
-/// Fixture for the shipped beginner's guides. `rig` is the player's object from the shipped boot scene.
+/// Fixture for the shipped beginner's guides. `rig` is the player's object from the shipped boot scene, and
+/// `view` its camera. `heard` gets the guides' messages, and `completed` counts how often a guide has ended.
 class GuideTest : public UI::UiTest {
 protected:
     explicit GuideTest(const std::string& profile = "phone") : UiTest(profile) {
@@ -80,28 +81,34 @@ protected:
     int completed = 0;
 };
 
-TEST_F(GuideTest, ThePhonesGoesByWhatTheUserSees) {
+TEST_F(GuideTest, PhoneGuideLeadsThroughWalkingLookingAndTheAssistant) {
     auto& controller = *rig->GetComponent<PlayerJoystickController>();
     const engine::Ref<MetaCore::AbstractJoystick> usual(
         SceneObject::Create("Usual")->AddComponent<MetaCore::FixedJoystick>().Get());
     controller.moveJoystick = usual;
-    view->rotationY = 90;
+    view->rotationY = 90;  // the camera looks along the x axis
     Run(3);
+
+    // The greeting lasts nine seconds.
     Open<BeginnerGuideMobile>("BeginnerGuideMobile");
     EXPECT_EQ(Text("Background/Title"), "欢迎来到欧斯楚");
     EXPECT_FALSE(Sees("Guide"));
     Run(9.1);
-    EXPECT_TRUE(Sees("Guide/Joystick") && Sees("Guide/Hand"));
+
+    // The lessons about walking begin. The guide has a joystick of its own.
+    EXPECT_TRUE(Sees("Guide/Joystick"));
+    EXPECT_TRUE(Sees("Guide/Hand"));
     EXPECT_EQ(Text("Background/Title"), "四处转转");
     EXPECT_EQ(rig->GetComponents<PlayerJoystickController>().size(), 1u);
     EXPECT_NE(controller.moveJoystick, usual);
 
-    // The camera looks along the x axis, so a walk along the z axis is a walk sideways. The first lesson
-    // doesn't count it.
+    // Each lesson adds 20 percent to the progress bar, which moves for half a second.
     const auto progress = [this] {
         return std::lround(Part("Background/Track/Progress").GetComponent<engine::ui::Image>()->FillAmount() *
                            100);
     };
+    // The first lesson is about walking forward. A walk along the z axis is one sideways, which doesn't
+    // count.
     Walk({0, 0, -0.7f});
     Run(0.6);
     EXPECT_EQ(progress(), 0);
@@ -110,9 +117,14 @@ TEST_F(GuideTest, ThePhonesGoesByWhatTheUserSees) {
     Walk({0, 0, -0.7f});
     Run(0.6);
     EXPECT_EQ(progress(), 20);
+
+    // The second lesson is about walking sideways.
     Walk({0, 0, -0.7f});
     Run(0.6);
     EXPECT_EQ(progress(), 40);
+
+    // The next lessons are about looking around: first by more than 60 degrees sideways, then by more than 30
+    // degrees up and down.
     EXPECT_EQ(Text("Background/Title"), "看看四周");
     view->rotationY += 70;
     Run(2);
@@ -124,6 +136,9 @@ TEST_F(GuideTest, ThePhonesGoesByWhatTheUserSees) {
     }
     Run(1);
     EXPECT_EQ(progress(), 80);
+
+    // The last lesson is about the voice assistant. The usual joystick is back. Calling the assistant ends
+    // the guide, so the button for closing it does nothing more.
     EXPECT_TRUE(Sees("Background/Assistant/Nollo"));
     EXPECT_EQ(controller.moveJoystick, usual);
     EXPECT_EQ(completed, 0);
@@ -136,7 +151,7 @@ TEST_F(GuideTest, ThePhonesGoesByWhatTheUserSees) {
                             "BeginnerGuideShowBubleTip", "BeginnerGuideShowMainUI 1"));
 }
 
-TEST_F(GuideTest, ThePhonesCanBeClosedAtAnyMoment) {
+TEST_F(GuideTest, PhoneGuideCanEndAtAnyMoment) {
     auto& controller = *rig->GetComponent<PlayerJoystickController>();
     // Seconds after which the guide is closed: during the greeting, while the progress bar moves, and during
     // a lesson.
@@ -156,19 +171,7 @@ TEST_F(GuideTest, ThePhonesCanBeClosedAtAnyMoment) {
         guide->Destroy();
         EXPECT_EQ(rig->GetComponents<PlayerJoystickController>().size(), 1u);
     }
-    // The guide shows an animated picture of a hand, which makes the gesture to learn. If the user finishes
-    // the walking lessons during the greeting, the hand must appear at its place for the lesson about looking
-    // around.
-    Open<BeginnerGuideMobile>("BeginnerGuideMobile");
-    const engine::Transform& eye = view->thirdCamera->Transform();
-    for (const Vector3 way : {eye.Forward(), eye.Right()}) {
-        Walk(way * 2);
-        Run(1);
-    }
-    view->rotationY += 70;
-    Run(8);
-    EXPECT_EQ(Part("Guide/Hand").Transform().Position(), Part("Guide/HandAtLook").Transform().Position());
-    guide->Destroy();
+
     // The guide replaces the player's joystick. It must restore the old one even if it's destroyed while it
     // runs.
     Open<BeginnerGuideMobile>("BeginnerGuideMobile");
@@ -178,61 +181,90 @@ TEST_F(GuideTest, ThePhonesCanBeClosedAtAnyMoment) {
     EXPECT_THAT(log, testing::IsEmpty());
 }
 
+/// The guide shows an animated picture of a hand, which makes the gesture to learn.
+TEST_F(GuideTest, HandIsAtItsPlaceForLookingAroundIfTheUserWalkedDuringTheGreeting) {
+    Run(3);  // the camera follows the user from now on
+    Open<BeginnerGuideMobile>("BeginnerGuideMobile");
+    const engine::Transform& eye = view->thirdCamera->Transform();
+    for (const Vector3 way : {eye.Forward(), eye.Right()}) {
+        Walk(way * 2);
+        Run(1);
+    }
+    view->rotationY += 70;
+    Run(8);  // until the greeting is over
+    EXPECT_EQ(Part("Guide/Hand").Transform().Position(), Part("Guide/HandAtLook").Transform().Position());
+    EXPECT_THAT(log, testing::IsEmpty());
+}
+
 class DesktopGuideTest : public GuideTest {
 protected:
     DesktopGuideTest() : GuideTest("desktop") {}
 };
 
-TEST_F(DesktopGuideTest, KeysLightUpAndLeadOn) {
+TEST_F(DesktopGuideTest, DesktopGuideFollowsTheKeysThatTheUserPresses) {
     using Operation = PlayerJoystickController::Operation;
     auto& allowed = rig->GetComponent<PlayerJoystickController>()->opSet;
     SceneObject* bar = SceneObject::Create("TopRight", SceneObject::Create("StatusBar"), true);
     auto& menu = *bar->AddComponent<engine::ui::Image>();
     Open<BeginnerGuidePC>("BeginnerGuidePC");
     const auto enter = [this] { Hold('\r'); };
+
+    // First page, a greeting: the user can neither use the menu nor move. The Enter key has no effect until
+    // the page's button appears after two seconds.
     EXPECT_FALSE(menu.raycastTarget);
     EXPECT_THAT(allowed, ElementsAre());
     enter();
-    EXPECT_TRUE(Sees("VoiceTip")) << "its button can't be seen yet";
+    EXPECT_TRUE(Sees("VoiceTip"));
     Run(2.1);
     enter();
+
+    // Second page: the user has to look around with the right mouse button.
     EXPECT_THAT(allowed, ElementsAre(Operation::LOOK));
     Run(2.1);
     Press("Look/MouseGuide/MouseRightBtnGuide/NextButton");
-    EXPECT_TRUE(Sees("Look")) << "nobody has looked round yet";
+    EXPECT_TRUE(Sees("Look"));
     engine::Input::Get().PressButton(1);
     Run(0.1);
     engine::Input::Get().ReleaseButton(1);
     EXPECT_TRUE(Sees("Look/MouseGuide/MouseRightBtnGuide/MouseRightBtnHighlight"));
     Press("Look/MouseGuide/MouseRightBtnGuide/NextButton");
 
+    // Third page: the user has to press W, A, S and D. While W is held, A doesn't count.
     const std::string keys = "Move/WASDGuide/WASD/";
     engine::Input::Get().SetKey(KeyCode('w'), true);
     Hold('a');
-    EXPECT_FALSE(Sees(keys + "AKeyActivated")) << "W is held and decides";
+    EXPECT_FALSE(Sees(keys + "AKeyActivated"));
     engine::Input::Get().SetKey(KeyCode('w'), false);
     Run(0.1);
     for (const char key : {'a', 's'}) Hold(key);
     enter();
-    EXPECT_TRUE(Sees("Move")) << "D is missing";
+    EXPECT_TRUE(Sees("Move"));  // D is missing
     Hold('d');
-    EXPECT_TRUE(Sees(keys + "WKeyActivated") && !Sees(keys + "WKeyNoneActivated"));
+    EXPECT_TRUE(Sees(keys + "WKeyActivated"));
+    EXPECT_FALSE(Sees(keys + "WKeyNoneActivated"));
+
+    // The progress bar is loaded from the disk. Looking around has filled 0.4 of it, and each key 0.1.
     const SceneObject& card = Part("Move/WASDGuide");
     const auto progress = [&]() -> SceneObject& { return card.Child(card.ChildCount() - 1); };
-    ASSERT_TRUE(app->RunUntil([&] { return progress().ChildCount() > 1; })) << "it comes from the disk";
+    ASSERT_TRUE(app->RunUntil([&] { return progress().ChildCount() > 1; }));
     EXPECT_NEAR(progress().Child(1).Transform().LocalScale().x, 0.8f, 1e-4f);
+
+    // Fourth page, which opens without waiting for the button: the user has to call the assistant with U.
+    // Keys that are typed into a text field don't count.
     enter();
-    EXPECT_TRUE(Sees("Assistant")) << "without waiting for the button";
+    EXPECT_TRUE(Sees("Assistant"));
     SceneObject* field = SceneObject::Create("Field", bar, true);
     field->AddComponent<engine::ui::InputField>();
     engine::ui::EventSystem::Current()->SetSelected(field);
     Hold('u');
     enter();
-    EXPECT_EQ(completed, 0) << "that was written to somebody";
+    EXPECT_EQ(completed, 0);
     engine::ui::EventSystem::Current()->SetSelected(nullptr);
     Hold('u', 1);
     EXPECT_EQ(completed, 1);
     EXPECT_THAT(heard, ElementsAre("OpenVoiceCheckWindow"));
+
+    // After the guide, the user can move and use the menu.
     guide->Destroy();
     EXPECT_THAT(allowed, ElementsAre(Operation::MOVE, Operation::LOOK));
     EXPECT_TRUE(menu.raycastTarget);
@@ -243,8 +275,10 @@ protected:
     HeadsetGuideTest() : GuideTest("headset") {}
 };
 
-TEST_F(HeadsetGuideTest, LeafsThroughItsPages) {
+TEST_F(HeadsetGuideTest, HeadsetGuideTurnsItsPagesByButtons) {
     Open<BeginnerGuideVR>("BeginnerGuideVR");
+    // Returns the name of the visible page, "back" if there is a button for going back, and the text of the
+    // other button: "下一步" (next) or "关闭" (close).
     const auto page = [this] {
         std::string seen;
         for (const char* name : {"Left", "Right", "Menu"}) {
@@ -261,6 +295,8 @@ TEST_F(HeadsetGuideTest, LeafsThroughItsPages) {
     Press(next);
     Press(next);
     EXPECT_EQ(page(), "Menu back 关闭");
+
+    // Both buttons that close the guide only report its end.
     EXPECT_EQ(completed, 0);
     Press(next);
     Press("Panel/CloseButton");
@@ -287,9 +323,12 @@ T& MakePage(size_t parts) {
     return behaviour;
 }
 
-TEST_F(GuideTest, TheIntroductionGoesRound) {
+TEST_F(GuideTest, IntroductionTurnsFromTheFirstPageToTheLastAndBack) {
     auto& panel = MakePage<GuidePanel>(9);
+    // The first five parts are the toggles of the pages. The last part is the strip with the pages, each 1680
+    // wide.
     const auto& strip = *engine::RectangleTransform::Of(panel.Owner().Child(8));
+    // Returns the index of the toggle that is on, and the position of the strip.
     const auto page = [&] {
         Run(0.05);
         std::string on;
@@ -307,32 +346,46 @@ TEST_F(GuideTest, TheIntroductionGoesRound) {
     EXPECT_EQ(page(), "1 -1680");
 }
 
-TEST_F(GuideTest, TheAssistantAsksForTheMicrophone) {
+TEST_F(GuideTest, AnIntroductionWithoutPartsDoesNotEndTheClient) {
+    auto& panel = MakePage<GuidePanel>(0);
+    Run(0.05);
+    panel.LeftClick();
+    Run(0.05);
+}
+
+TEST_F(GuideTest, AssistantPageAsksForTheMicrophoneIfNeeded) {
     using APPFramework::Native::PermissionType;
+    // Indices of the page's parts. The guide contains the tips or, without access to the microphone, a hint
+    // about the permission.
+    enum : size_t { Tips, Hint, AskButton, AllowButton, Guide = 5, Request, CancelButton = 8 };
+    using Parts = std::vector<size_t>;
     auto& step = MakePage<BeginnerGuideNollo>(9);
-    int without = 0;
-    step.OnNotAgreeOpenSysPermissions += [&] { ++without; };
+    int refusals = 0;
+    step.OnNotAgreeOpenSysPermissions += [&] { ++refusals; };
     Run(0.05);
     const auto press = [&](size_t part) { step.Owner().Child(part).GetComponent<Button>()->Press(); };
-    const auto seen = [&] {
-        std::string parts;
-        for (const size_t part : {0, 1, 5, 7 - 1}) {
-            if (step.Owner().Child(part).Active()) parts += std::to_string(part);
-        }
+    const auto visible = [&] {
+        Parts parts{Tips, Hint, Guide, Request};
+        std::erase_if(parts, [&](size_t part) { return !step.Owner().Child(part).Active(); });
         return parts;
     };
+
+    // Whether the access has been granted depends on the device.
     const bool granted = APPFramework::Native::DeviceInterface::Instance()->HasUserAuthorizedPermission(
         PermissionType::Microphone);
-    EXPECT_EQ(seen(), granted ? "05" : "15");
+    const size_t content = granted ? Tips : Hint;
+    EXPECT_EQ(visible(), (Parts{content, Guide}));
     EXPECT_EQ(heard.size(), granted ? 1u : 0u);
-    press(2);
-    EXPECT_EQ(seen(), granted ? "06" : "16");
-    press(3);
-    EXPECT_EQ(seen(), "05");
+
+    press(AskButton);
+    EXPECT_EQ(visible(), (Parts{content, Request}));
+    press(AllowButton);
+    EXPECT_EQ(visible(), (Parts{Tips, Guide}));
     EXPECT_EQ(heard.back(), "StartNolloVoiceCheck");
+
     SceneObject::Create("Manager")->AddComponent<GuideManager>();
-    press(8);
-    EXPECT_EQ(without, 1);
+    press(CancelButton);
+    EXPECT_EQ(refusals, 1);
     EXPECT_EQ(GuideManager::Instance()->currStep, 1);
 }
 

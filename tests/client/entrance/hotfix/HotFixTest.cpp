@@ -66,6 +66,9 @@ public:
 
 }  // namespace
 
+/// Fixture with a fake cloud control, which names two packages to load beforehand, "home" and "park", and the
+/// address of the client's own package, "telvo". No package needs an update unless `creator->prepare` says
+/// so.
 class HotFixTest : public SceneTest {
 protected:
     HotFixTest() {
@@ -100,8 +103,20 @@ protected:
     void Run(double seconds) {
         for (double left = seconds; left > 0; left -= 0.1) app.RunFrame(0.1);
     }
-    Lines Notes() { return std::exchange(notes, {}); }
+    /// Returns what the manager has told since the last call: "offer KILOBYTES of KILOBYTES", "start
+    /// KILOBYTES", "error RETRIES MESSAGE" or "finish".
+    Lines TakeNotes() { return std::exchange(notes, {}); }
     FakeUpdater& UpdaterOf(const std::string& dir) { return *creator->updaters.at(dir); }
+    /// Starts an update of all three packages, and accepts it. Returns the updater of the first package,
+    /// whose download starts in the next frame.
+    FakeUpdater& AcceptUpdateOfAll() {
+        creator->prepare = [](FakeUpdater& updater) { updater.total = updater.update = 1024; };
+        manager->StartHotFix();
+        Run(0.5);
+        offer->StartUpdate();
+        TakeNotes();
+        return UpdaterOf("home");
+    }
 
     const std::shared_ptr<FakeCloud> cloud = std::make_shared<FakeCloud>();
     const std::shared_ptr<FakeCreator> creator = std::make_shared<FakeCreator>();
@@ -113,33 +128,38 @@ protected:
     std::function<void()> onError;
 };
 
-TEST_F(HotFixTest, NothingToDoEndsAtOnce) {
-    const std::map<std::string, std::string> cases[] = {
-        {{"PreloadingPersonalSpace", ""}, {"cloud-control-count", "1"}},
-        {{"PreloadingPersonalSpace", "no json"}, {"cloud-control-count", "1"}},
-        {{"PreloadingPersonalSpace", R"({"resourceDirs":5})"}, {"cloud-control-count", "1"}},
-        cloud->texts};
-    for (const auto& texts : cases) {
+TEST_F(HotFixTest, FinishesAtOnceIfNoPackageNeedsAnUpdate) {
+    // The first three lists name no packages, and the client's own package has no address ("hotfix") there.
+    const std::pair<const char*, std::map<std::string, std::string>> cases[] = {
+        {"empty list", {{"PreloadingPersonalSpace", ""}, {"cloud-control-count", "1"}}},
+        {"list that isn't JSON", {{"PreloadingPersonalSpace", "no json"}, {"cloud-control-count", "1"}}},
+        {"number in place of the list",
+         {{"PreloadingPersonalSpace", R"({"resourceDirs":5})"}, {"cloud-control-count", "1"}}},
+        {"three packages without an update", cloud->texts}};
+    for (const auto& [what, texts] : cases) {
+        SCOPED_TRACE(what);
         cloud->texts = texts;
         manager->StartHotFix();
         Run(0.5);
-        EXPECT_THAT(Notes(), ElementsAre("finish"));
+        EXPECT_THAT(TakeNotes(), ElementsAre("finish"));
     }
     EXPECT_THAT(creator->created, ElementsAre("home", "park", "telvo shipped"));
 }
 
-TEST_F(HotFixTest, WhateverGoesWrongIsToldAndTriedAgain) {
+TEST_F(HotFixTest, ExceptionIsReportedAndTheUpdateCanBeRepeated) {
     creator->prepare = [](FakeUpdater&) { throw std::runtime_error("no room"); };
     manager->StartHotFix();
     Run(0.5);
-    EXPECT_THAT(Notes(), ElementsAre("error 0 no room"));
+    EXPECT_THAT(TakeNotes(), ElementsAre("error 0 no room"));
     creator->prepare = nullptr;
     error->StartRetry();
     Run(0.5);
-    EXPECT_THAT(Notes(), ElementsAre("finish"));
+    EXPECT_THAT(TakeNotes(), ElementsAre("finish"));
 }
 
-TEST_F(HotFixTest, OnlyKnownServersBringTheClientsOwnContent) {
+TEST_F(HotFixTest, OwnPackageIsOnlyLoadedFromKnownServers) {
+    // The environment has two servers for packages, "https://content" and "http://127.0.0.1:8080/cdn". Users
+    // can store files below "http://127.0.0.1:8080/files".
     const std::pair<const char*, bool> addresses[] = {
         {"https://content/main", true},
         {"http://127.0.0.1:8080/cdn", true},
@@ -160,7 +180,7 @@ TEST_F(HotFixTest, OnlyKnownServersBringTheClientsOwnContent) {
         creator->created.clear();
         manager->StartHotFix();
         Run(0.5);
-        EXPECT_THAT(Notes(), ElementsAre("finish")) << address;
+        EXPECT_THAT(TakeNotes(), ElementsAre("finish")) << address;
         EXPECT_EQ(creator->created.back() == "telvo shipped", known) << address;
     }
     // Known servers must not redirect the client to unknown ones. This also applies to the packages of
@@ -172,7 +192,8 @@ TEST_F(HotFixTest, OnlyKnownServersBringTheClientsOwnContent) {
     }
 }
 
-TEST_F(HotFixTest, LoadsPackageAfterPackage) {
+TEST_F(HotFixTest, PackagesAreDownloadedOneAfterAnother) {
+    // "home" is complete. Half of "park" and half of "telvo" are missing: 1024 and 512 bytes.
     creator->prepare = [](FakeUpdater& updater) {
         const std::string dir = updater.Assets().ResourceDir();
         updater.total = dir == "park" ? 2048 : 1024;
@@ -180,33 +201,40 @@ TEST_F(HotFixTest, LoadsPackageAfterPackage) {
     };
     manager->StartHotFix();
     Run(1);
-    EXPECT_THAT(Notes(), ElementsAre("offer 1.5 of 3"));
+    EXPECT_THAT(TakeNotes(), ElementsAre("offer 1.5 of 3"));
+    // Nothing is downloaded until the user agrees.
     Run(60);
     EXPECT_EQ(UpdaterOf("park").starts, 0);
+
     offer->StartUpdate();
     Run(0.2);
-    EXPECT_THAT(Notes(), ElementsAre("start 3"));
+    EXPECT_THAT(TakeNotes(), ElementsAre("start 3"));
     EXPECT_EQ(UpdaterOf("telvo").starts, 0);
+
+    // The files that are there already count as done: 1024 bytes of "park" and 512 of "telvo".
     UpdaterOf("park").progress = 0.5;
     Run(0.2);
     EXPECT_FLOAT_EQ(progress, (1024 + 512 + 512) / 3072.f);
+
     UpdaterOf("park").Finish();
     Run(0.2);
     EXPECT_TRUE(UpdaterOf("park").cleaned);
     EXPECT_FLOAT_EQ(progress, (2048 + 512) / 3072.f);
+
     UpdaterOf("telvo").Finish();
     Run(0.2);
-    EXPECT_THAT(Notes(), ElementsAre("finish"));
+    EXPECT_THAT(TakeNotes(), ElementsAre("finish"));
     EXPECT_EQ(UpdaterOf("home").starts, 0);
 }
 
-TEST_F(HotFixTest, EveryWaitBeforeTheOfferIsWatched) {
+TEST_F(HotFixTest, FailedCheckIsReportedAndRepeated) {
     using Texts = std::map<std::string, std::string>;
     const Texts all = cloud->texts;
     const struct {
         const char* what;
         std::function<void()> harm;
-        bool late;
+        /// Whether the failure is only reported after the timeout for checks, 15 seconds.
+        bool afterTimeout;
         std::string message;
     } cases[] = {
         {"no list", [&] { cloud->texts.erase("PreloadingPersonalSpace"); }, true, "progress timeout"},
@@ -223,39 +251,39 @@ TEST_F(HotFixTest, EveryWaitBeforeTheOfferIsWatched) {
          [&] { creator->prepare = [](FakeUpdater& u) { u.checked = u.Assets().ResourceDir() != "telvo"; }; },
          true, "progress timeout"},
     };
-    for (const auto& one : cases) {
-        SCOPED_TRACE(one.what);
-        one.harm();
+    for (const auto& [what, harm, afterTimeout, message] : cases) {
+        SCOPED_TRACE(what);
+        harm();
         manager->StartHotFix();
         Run(14.5);
-        EXPECT_EQ(notes.empty(), one.late);
+        EXPECT_EQ(notes.empty(), afterTimeout);
         Run(1);
-        EXPECT_THAT(Notes(), ElementsAre("error 0 " + one.message));
+        EXPECT_THAT(TakeNotes(), ElementsAre("error 0 " + message));
+
+        // Without the fault, the next attempt succeeds.
         cloud->texts = all;
         cloud->broken = false;
         creator->prepare = nullptr;
         error->StartRetry();
         Run(1);
-        EXPECT_THAT(Notes(), ElementsAre("finish"));
+        EXPECT_THAT(TakeNotes(), ElementsAre("finish"));
     }
 }
 
-TEST_F(HotFixTest, AServerThatWasAwayForAMomentIsFound) {
+TEST_F(HotFixTest, WaitsUntilCloudControlIsConnected) {
+    // The third attempt to connect succeeds. There is one every two seconds, the first one at once.
     cloud->away = 3;
     manager->StartHotFix();
     Run(3.5);
-    EXPECT_THAT(Notes(), ElementsAre());
+    EXPECT_THAT(TakeNotes(), ElementsAre());
     Run(2);
-    EXPECT_THAT(Notes(), ElementsAre("finish"));
+    EXPECT_THAT(TakeNotes(), ElementsAre("finish"));
 }
 
-TEST_F(HotFixTest, AStalledDownloadIsStoppedAndTriedAgain) {
-    creator->prepare = [](FakeUpdater& updater) { updater.total = updater.update = 1024; };
-    manager->StartHotFix();
-    Run(0.5);
-    offer->StartUpdate();
-    Notes();
-    FakeUpdater& home = UpdaterOf("home");
+TEST_F(HotFixTest, StalledDownloadIsStoppedAndRepeated) {
+    FakeUpdater& home = AcceptUpdateOfAll();
+
+    // A download may be without progress for seven seconds.
     Run(6);
     home.progress = 0.1f;
     Run(6.5);
@@ -263,43 +291,61 @@ TEST_F(HotFixTest, AStalledDownloadIsStoppedAndTriedAgain) {
     Run(20);
     home.busy = false;
     Run(6.5);
-    EXPECT_THAT(Notes(), ElementsAre("start 3"));
+    EXPECT_THAT(TakeNotes(), ElementsAre("start 3"));
     Run(1);
-    EXPECT_THAT(Notes(), ElementsAre("error 0 progress timeout"));
+    EXPECT_THAT(TakeNotes(), ElementsAre("error 0 progress timeout"));
     EXPECT_EQ(home.stops, 1);
+
+    // It starts again two seconds after the user has agreed.
     error->StartRetry();
     Run(1.5);
     EXPECT_EQ(home.starts, 1);
     Run(1);
     EXPECT_EQ(home.starts, 2);
+
+    // The next error comes with the number of retries.
     home.error = "MD5 check failed";
     home.Finish();
     Run(0.2);
-    EXPECT_THAT(Notes(), ElementsAre("error 1 MD5 check failed"));
+    EXPECT_THAT(TakeNotes(), ElementsAre("error 1 MD5 check failed"));
+}
 
-    // Dispose() stops the update, but not the application's other tasks.
+TEST_F(HotFixTest, DisposeStopsTheUpdateAtAnyMoment) {
+    // The first download fails, the second one runs.
+    FakeUpdater& home = AcceptUpdateOfAll();
+    Run(0.5);
+    home.error = "MD5 check failed";
+    home.Finish();
+    Run(0.2);
+    TakeNotes();
     home.error.clear();
     error->StartRetry();
     Run(2.5);
+    ASSERT_TRUE(home.running);
+
+    // The application's other tasks go on.
     const TaskHandle other = Utility::App::Instance()->StartTask([]() -> Task<> { co_await Seconds(100); }());
     manager->Dispose();
     EXPECT_FALSE(home.running);
     EXPECT_TRUE(other.Running());
     Run(20);
-    EXPECT_THAT(Notes(), ElementsAre());
+    EXPECT_THAT(TakeNotes(), ElementsAre());
 
-    // A callback may call Dispose() even before StartHotFix() has returned.
+    // The next start counts its retries from 0. A callback may call Dispose() even before StartHotFix() has
+    // returned.
     cloud->texts.clear();
     cloud->broken = true;
     onError = [this] { manager->Dispose(); };
     manager->StartHotFix();
-    EXPECT_THAT(Notes(), ElementsAre("error 0 Disconnected"));
+    EXPECT_THAT(TakeNotes(), ElementsAre("error 0 Disconnected"));
+
+    // Nothing is left that could try again.
     error->StartRetry();
     Run(1);
-    EXPECT_THAT(Notes(), ElementsAre());
+    EXPECT_THAT(TakeNotes(), ElementsAre());
 }
 
-TEST_F(HotFixTest, RefusingQuits) {
+TEST_F(HotFixTest, RefusedUpdateQuitsTheClient) {
     creator->prepare = [](FakeUpdater& updater) { updater.total = updater.update = 1; };
     manager->StartHotFix();
     Run(0.5);

@@ -34,7 +34,9 @@ protected:
 
     static engine::Maybe<LoadingPanel> Panel() { return engine::Scenes::Get().FindFirst<LoadingPanel>(true); }
     static SceneLoadingManager& Manager() { return *SceneLoadingManager::Instance(); }
-    bool Enter(uint64_t space = 1, bool forceNew = false) {
+    /// Opens the loading screen for the way to this space. Returns false if the screen is open already,
+    /// unless `forceNew` is true.
+    bool OpenScreen(uint64_t space = 1, bool forceNew = false) {
         return service->Open(LoadingMode::SceneSwitch, 0, 0,
                              std::make_shared<OpenExtra_SceneSwitch>(space, false, forceNew));
     }
@@ -54,17 +56,18 @@ protected:
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     }
-    engine::Maybe<UI::CommonRemindWindow> Dialog() {
+    /// Waits until a dialog is open, and returns it.
+    engine::Maybe<UI::CommonRemindWindow> AwaitDialog() {
         Until([] { return bool(engine::Scenes::Get().FindFirst<UI::CommonRemindWindow>()); });
         return engine::Scenes::Get().FindFirst<UI::CommonRemindWindow>();
     }
-    using UiTest::Shown;
     /// Returns the label's text, or an empty string if the label is hidden.
-    static std::string Shown(const Ref<engine::ui::TextGraphic>& text) {
+    static std::string VisibleText(const Ref<engine::ui::TextGraphic>& text) {
         return text->Owner().ActiveInHierarchy() ? text->Text() : "";
     }
 
     const std::shared_ptr<ILoadingService> service = std::make_shared<LoadingService>();
+    /// The messages about the loading screen and about the user's movement, see Hear().
     Lines heard;
 };
 

@@ -82,7 +82,7 @@ protected:
         heard.push_back(engine::EnumName(type));
         if (const auto error = payload.GetShared<MetaCore::Message::SMSErrorInfo>())
             heard.back() += " " + engine::ToText(error->resultCode);
-        last = payload;
+        lastPayload = payload;
     }
     /// Runs frames until `done` returns true, with pauses that give the server and the device's threads time
     /// to work. Returns false after about five seconds.
@@ -93,8 +93,9 @@ protected:
         }
         return done();
     }
-    /// Waits for an event that begins with this text. Returns all events since the last call.
-    Lines AwaitEvent(const std::string& event) {
+    /// Waits for a login event that begins with this text, for example "OnLogin" for OnLoginSucceed or
+    /// OnLoginFail. Returns all events since the last call, in order. An OnSMSError comes with its code.
+    Lines TakeEventsUntil(const std::string& event) {
         Until([&] { return std::ranges::any_of(heard, [&](auto& one) { return one.starts_with(event); }); });
         return std::exchange(heard, {});
     }
@@ -106,11 +107,11 @@ protected:
     static T& Get(const std::string& path) {
         return *Window()->Owner().Find("Panel/" + path)->GetComponent<T>();
     }
-    static InputField& Phone() { return Get<InputField>("PhoneRow/Phone"); }
-    static InputField& Code() { return Get<InputField>("CodeRow/Code"); }
-    static Button& GetCode() { return Get<Button>("CodeRow/GetCode"); }
-    static Button& LogIn() { return Get<Button>("Buttons/TwoButtons/Right/Login"); }
-    static Button& Visitor() { return Get<Button>("Buttons/TwoButtons/Left/Visitor"); }
+    static InputField& PhoneField() { return Get<InputField>("PhoneRow/Phone"); }
+    static InputField& CodeField() { return Get<InputField>("CodeRow/Code"); }
+    static Button& GetCodeButton() { return Get<Button>("CodeRow/GetCode"); }
+    static Button& LogInButton() { return Get<Button>("Buttons/TwoButtons/Right/Login"); }
+    static Button& VisitorButton() { return Get<Button>("Buttons/TwoButtons/Left/Visitor"); }
     static std::string TextOf(const std::string& path) {
         return Window()
             ->Owner()
@@ -118,8 +119,9 @@ protected:
             ->GetComponentBelow<engine::ui::TextGraphic>(true)
             ->Text();
     }
-    /// Returns the name of the tip that the window shows; empty if it shows none.
-    std::string Tip() {
+    /// Waits 0.4 seconds. Then returns the name of the tip that the login window shows; empty if it shows
+    /// none.
+    std::string AwaitTip() {
         Run(0.4);
         for (const std::string name : {"CodeSent", "OpenLink", "WrongNumber", "Banned", "Error"}) {
             if (Window()->Owner().Find("Panel/Tips/" + name)->Active()) return name;
@@ -129,7 +131,7 @@ protected:
 
     FakeBrowser browser;
     Lines heard;
-    engine::Payload last;
+    engine::Payload lastPayload;
     outside::LocalServer server;
     /// Texts that the log must not contain at the end.
     Lines secrets{"13800001234", "001234"};

@@ -16,6 +16,8 @@ namespace {
 
 constexpr const char* Number = "13800001234";
 
+/// Fixture with this login service, on a desktop computer. Nobody is signed in. The server accepts the code
+/// 001234.
 class Provider : public LoginTest {
 protected:
     explicit Provider(const std::string& profile = "desktop") : LoginTest(profile, LoginServices()) {
@@ -32,14 +34,14 @@ protected:
         app->RunFrame();
     }
     void AskForCode(const std::string& number = Number) {
-        Phone().SetText(number);
+        PhoneField().SetText(number);
         app->RunFrame();
-        GetCode().Press();
+        GetCodeButton().Press();
     }
     void SignIn(const std::string& code = "001234") {
-        Code().SetText(code);
+        CodeField().SetText(code);
         app->RunFrame();
-        LogIn().Press();
+        LogInButton().Press();
     }
     static void Select(InputField& field) {
         engine::ui::PointerData pointer;
@@ -47,7 +49,7 @@ protected:
     }
 };
 
-TEST_F(Provider, EventsChangeNothingWhileTheyAreHeard) {
+TEST_F(Provider, WhatListenersChangeDuringAnEventTakesEffectAfterIt) {
     EventCenter center;
     Lines lines;
     const auto note = [&lines](const char* who) {
@@ -56,6 +58,8 @@ TEST_F(Provider, EventsChangeNothingWhileTheyAreHeard) {
         };
     };
     const EventListenerDel late = note("late"), leaving = note("leaving");
+
+    // During Init, the first listener adds `late` once more, removes `leaving`, and sends three events.
     center.AddLisnter([&](EventType type, const engine::Payload&) {
         if (type != EventType::Init) return;
         center.AddLisnter(late);
@@ -67,10 +71,14 @@ TEST_F(Provider, EventsChangeNothingWhileTheyAreHeard) {
     center.AddLisnter(late);
     center.Send(EventType::Init);
     EXPECT_EQ(lines, (Lines{"leaving Init", "late Init"}));
+
+    // The three events follow in the next frames. A listener that was added twice gets each of them twice.
     app->RunFrame();
     app->RunFrame();
     EXPECT_EQ(lines, (Lines{"leaving Init", "late Init", "late Logout", "late Logout", "late OnLogout",
                             "late OnLogout", "late UnInit", "late UnInit"}));
+
+    // Removing it once leaves it there once.
     center.RemoveListener(leaving);
     center.RemoveListener(late);
     lines.clear();
@@ -78,28 +86,33 @@ TEST_F(Provider, EventsChangeNothingWhileTheyAreHeard) {
     EXPECT_EQ(lines, Lines{"late Logout"});
 }
 
-TEST_F(Provider, SignsInByPhoneAndRemembersIt) {
+TEST_F(Provider, PhoneNumberAndCodeSignTheUserIn) {
     EXPECT_FALSE(Service().IsLogin());
     OpenWindow();
-    EXPECT_EQ(AwaitEvent("LoginUILoaded"), (Lines{"Init", "LoginUILoaded"}));
+    EXPECT_EQ(TakeEventsUntil("LoginUILoaded"), (Lines{"Init", "LoginUILoaded"}));
+
     // The user types the last digit and presses Return in the same frame.
-    Phone().SetText(Number);
-    Phone().ProcessKey({.code = engine::ui::KeyCode::Return});
-    EXPECT_EQ(AwaitEvent("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
+    PhoneField().SetText(Number);
+    PhoneField().ProcessKey({.code = engine::ui::KeyCode::Return});
+    EXPECT_EQ(TakeEventsUntil("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
 
     // The user changes the number after the code was requested. The code still belongs to the first number.
-    Phone().SetText("13900000000");
+    PhoneField().SetText("13900000000");
     SignIn("000000");
-    EXPECT_FALSE(LogIn().IsInteractable());
-    EXPECT_EQ(AwaitEvent("OnSMS"), (Lines{"VerifyNumberLogin", "OnSMSError 30002"}));
-    EXPECT_EQ(Tip(), "Error");
+    EXPECT_FALSE(LogInButton().IsInteractable());
+    EXPECT_EQ(TakeEventsUntil("OnSMS"), (Lines{"VerifyNumberLogin", "OnSMSError 30002"}));
+    EXPECT_EQ(AwaitTip(), "Error");
+
+    // 30001: the code has expired.
     const auto expired = std::make_shared<MetaCore::Message::SMSErrorInfo>();
     expired->resultCode = 30001;
     Center().Send(EventType::OnSMSError, expired);
-    AwaitEvent("OnSMS");
+    TakeEventsUntil("OnSMS");
     EXPECT_EQ(TextOf("Tips/Error"), "验证码不存在或已经过期,请重新输入");
+
+    // The right code.
     SignIn();
-    EXPECT_EQ(AwaitEvent("OnLogin"), (Lines{"VerifyNumberLogin", "OnLoginSucceed"}));
+    EXPECT_EQ(TakeEventsUntil("OnLogin"), (Lines{"VerifyNumberLogin", "OnLoginSucceed"}));
     EXPECT_FALSE(Window());
     const VerifyResult result = Service().VerifyResult();
     EXPECT_EQ(result.displayName, "用户1234");
@@ -109,9 +122,9 @@ TEST_F(Provider, SignsInByPhoneAndRemembersIt) {
     EXPECT_EQ(LoginRestAPI::LoginRestAPICookie(), "KAVRO=" + result.kavro);
 
     EXPECT_TRUE(Service().IsLogin());
-    EXPECT_EQ(AwaitEvent("StopLooper"), Lines{"StopLooperLoginCheck"});
+    EXPECT_EQ(TakeEventsUntil("StopLooper"), Lines{"StopLooperLoginCheck"});
     Service().Logout();
-    EXPECT_EQ(AwaitEvent("OnLogout"), (Lines{"Logout", "OnLogout"}));
+    EXPECT_EQ(TakeEventsUntil("OnLogout"), (Lines{"Logout", "OnLogout"}));
     EXPECT_FALSE(Service().IsLogin());
 }
 
@@ -142,12 +155,13 @@ private:
     const outside::LocalServer& m_server;
 };
 
-TEST_F(Provider, SignsInByACodeThatIsConfirmedElsewhere) {
+TEST_F(Provider, QrCodeThatAnotherDeviceConfirmsSignsTheUserIn) {
     OpenWindow();
     app->RunFrame();
     const std::string page = server.Url("/app/login?redirect=vask%3A%2F%2Forbix.login");
     EXPECT_EQ(browser.Calls(), Lines{"load " + page});
 
+    // `panel` is the page with the QR code, `phone` the device that confirms it. Only the page knows the key.
     AnotherDevice panel(server), phone(server);
     const auto begun = panel.Ask("begin", "{}");
     const std::string code = begun.At("code").AsText();
@@ -158,21 +172,26 @@ TEST_F(Provider, SignsInByACodeThatIsConfirmedElsewhere) {
     };
     EXPECT_EQ(state(panel, "wait", own), "waiting");
     EXPECT_EQ(state(phone, "look", open), "opened");
-    EXPECT_EQ(state(phone, "answer", open), "over") << "nobody knows whose device that is";
+
+    // The phone can only confirm after it has opened the address in the QR code, which gives it a cookie.
+    EXPECT_EQ(state(phone, "answer", open), "over");
     phone.Visit(begun.At("address").AsText());
     EXPECT_EQ(state(phone, "answer", open), "done");
-    EXPECT_EQ(state(phone, "wait", open), "over") << "the code alone gives nobody the cookie";
+
+    // The page gets the account's cookie, but only once, and nobody gets it without the key.
+    EXPECT_EQ(state(phone, "wait", open), "over");
     EXPECT_EQ(phone.set, "");
     EXPECT_EQ(state(panel, "wait", own), "done");
     const std::string kavro = phone.cookie.substr(phone.cookie.find('=') + 1);
     EXPECT_TRUE(panel.set.starts_with("ENKAVRO=" + kavro + ";")) << panel.set;
-    EXPECT_EQ(state(panel, "wait", own), "over") << "once";
+    EXPECT_EQ(state(panel, "wait", own), "over");
 
+    // The page tells the client, which reads the cookie and signs in with it.
     browser.cookies = {{"other", "x"}, {"ENKAVRO", kavro}};
     secrets.push_back(kavro);
     heard.clear();
     browser.PageAt(0)->component->message.Raise("orbix.login");
-    EXPECT_EQ(AwaitEvent("OnLogin"), Lines{"OnLoginSucceed"});
+    EXPECT_EQ(TakeEventsUntil("OnLogin"), Lines{"OnLoginSucceed"});
     EXPECT_FALSE(Window());
     const VerifyResult result = Service().VerifyResult();
     EXPECT_TRUE(result.isWebKAVRO);
@@ -184,23 +203,25 @@ TEST_F(Provider, SignsInByACodeThatIsConfirmedElsewhere) {
     Service().VerifyResult().isWebKAVRO = false;
     LoginRestAPI::Login(
         false, [&] { heard.push_back("again"); }, nullptr);
-    AwaitEvent("again");
+    TakeEventsUntil("again");
     EXPECT_EQ(Service().VerifyResult().vr_account_id, result.vr_account_id);
 }
 
-TEST_F(Provider, ItsCodeComesBackWithTheNetwork) {
+TEST_F(Provider, QrCodeIsLoadedAgainWhenTheNetworkIsBack) {
     engine::Device::Get().reachability = engine::Reachability::None;
     OpenWindow();
     app->RunFrame();
     const Lines first = browser.Calls();
     EXPECT_EQ(first.size(), 1u);
+
     engine::Device::Get().reachability = engine::Reachability::LocalNetwork;
     Windows().GetComponentBelow<Spheral::CommonWebView>()->OnFocus(true);
     EXPECT_EQ(browser.Calls(), first);
     engine::Device::Get() = engine::Device();
 }
 
-TEST_F(Provider, OnlyOurOwnPagesGetTheAccountsCookies) {
+TEST_F(Provider, OnlyTheProvidersWebPagesGetTheAccountCookies) {
+    // Only the first three addresses belong to web pages. The others belong to files, which users can upload.
     engine::files::Write(engine::Settings::Get().data + "/site/config/envConfig.json", R"({"envs": [{"id": 7,
         "shop_domain": "https://shop", "vrfe_domain": "https://town:8443", "vr_web_domain": "https://web",
         "bussiness_domain": "https://files", "s3_endpoint": "https://files", "pta_domain": "https://files",
@@ -210,6 +231,7 @@ TEST_F(Provider, OnlyOurOwnPagesGetTheAccountsCookies) {
     data.vr_token = "secret";
     data.vr_account_id = "7";
     using MetaEntrance::WebView;
+
     for (const char* ours : {"https://shop/a", "https://town:8443/app/login", "https://web"}) {
         EXPECT_EQ(WebView::CookieFor(WebView::Token, ours), "X-telvovr-auth-token=secret; HttpOnly") << ours;
         EXPECT_EQ(WebView::CookieFor(WebView::AccountId, ours), "vr-account-id=7") << ours;
@@ -222,41 +244,45 @@ TEST_F(Provider, OnlyOurOwnPagesGetTheAccountsCookies) {
     data.vr_token = data.vr_account_id = {};
 }
 
-TEST_F(Provider, WhoClosesTheWindowHasNotSignedIn) {
+TEST_F(Provider, ClosingTheWindowIsAFailedLogin) {
     OpenWindow();
-    AwaitEvent("LoginUILoaded");
+    TakeEventsUntil("LoginUILoaded");
     Window()->Owner().Find("Close")->GetComponent<Button>()->Press();
     EXPECT_FALSE(Window());
-    EXPECT_EQ(AwaitEvent("OnLogin"), (Lines{"StopLooperLoginCheck", "OnLoginFail"}));
+    EXPECT_EQ(TakeEventsUntil("OnLogin"), (Lines{"StopLooperLoginCheck", "OnLoginFail"}));
+
     OpenWindow();
     EXPECT_TRUE(Window());
 }
 
-TEST_F(Provider, VisitorsEnterAndAFailureMayBeTriedAgain) {
+TEST_F(Provider, VisitorCanTryAgainAfterAFailure) {
+    // Only the first attempt fails.
     server.AddFault("/vr/account/platform/auth/v1/anonymous/login", {.times = 1, .status = 500});
     for (const bool fails : {true, false}) {
         Service().Login();
         OpenWindow();
-        EXPECT_EQ(Windows().ChildCount(), 1u) << "one window at a time";
+        EXPECT_EQ(Windows().ChildCount(), 1u);  // the second call has replaced the window
         heard.clear();
-        Visitor().Press();
+        VisitorButton().Press();
         EXPECT_FALSE(Window());
         const Lines expected = {"AnonymousLogin", "StopLooperLoginCheck",
                                 fails ? "OnLoginFail" : "OnLoginSucceed"};
-        EXPECT_EQ(AwaitEvent("OnLogin"), expected);
+        EXPECT_EQ(TakeEventsUntil("OnLogin"), expected);
         EXPECT_EQ(Service().VerifyResult().vr_token.empty(), fails);
         if (!fails) continue;
-        const auto failure = engine::JsonData::Parse(*last.Get<std::string>());
+
+        // The event has the details of the failure.
+        const auto failure = engine::JsonData::Parse(*lastPayload.Get<std::string>());
         EXPECT_EQ(failure.Keys(), (Lines{"status_code", "error_code", "message", "error_tips"}));
         EXPECT_EQ(failure.At("status_code").AsInt(), 500);
-        EXPECT_EQ(failure.At("error_code").AsInt(), -2147483647);
+        EXPECT_EQ(failure.At("error_code").AsInt(), RestApi::Protocol::RequestFailed);
         EXPECT_EQ(failure.At("error_tips").AsText(), "游客账号登录失败");
     }
     EXPECT_TRUE(MetaCore::GlobalData::Instance().isAnonymousLogin);
-    EXPECT_FALSE(Service().IsLogin()) << "visitors choose again at each start";
+    EXPECT_FALSE(Service().IsLogin());  // visitors have to choose again at the next start
 }
 
-TEST_F(Provider, AServerThatNeverAnswersIsAFailure) {
+TEST_F(Provider, LoginFailsAfterSixteenSecondsWithoutAResponse) {
     server.AddFault("/vr/account/platform/auth/v1/anonymous/login", {.silent = true});
     std::string failure;
     LoginRestAPI::Login(true, nullptr, [&](const std::string& text) { failure = text; });
@@ -266,40 +292,47 @@ TEST_F(Provider, AServerThatNeverAnswersIsAFailure) {
     EXPECT_THAT(failure, testing::HasSubstr("No response in time"));
 }
 
-TEST_F(Provider, NumbersAreCheckedBeforeAnybodyIsAsked) {
+TEST_F(Provider, WrongPhoneNumberIsToldWhileTheUserTypes) {
     OpenWindow();
+    // Only a complete number with 11 digits enables the button for requesting a code.
     const std::pair<const char*, const char*> numbers[] = {
-        {"1380000123", ""},
-        {"23800001234", "WrongNumber"},
-        {"138000012345", "WrongNumber"},
+        {"1380000123", ""},               // the user is still typing
+        {"23800001234", "WrongNumber"},   // the first digit isn't 1
+        {"138000012345", "WrongNumber"},  // the tip stays until the length is right
         {"", ""},
-        {"1380000123a", ""},
+        {"1380000123a", ""},  // a letter
         {Number, ""},
     };
     for (const auto& [number, tip] : numbers) {
-        Phone().SetText(number);
-        EXPECT_EQ(Tip(), tip) << number;
-        EXPECT_EQ(GetCode().Enabled(), number == Number) << number;
+        PhoneField().SetText(number);
+        EXPECT_EQ(AwaitTip(), tip) << number;
+        EXPECT_EQ(GetCodeButton().Enabled(), number == Number) << number;
     }
+
+    // The account service checks more than the client, and refuses this number with error 3.
     AskForCode("12000001234");
-    EXPECT_EQ(AwaitEvent("OnSMS").back(), "OnSMSError 3");
-    EXPECT_EQ(Tip(), "WrongNumber") << "the account service knows better";
+    EXPECT_EQ(TakeEventsUntil("OnSMS").back(), "OnSMSError 3");
+    EXPECT_EQ(AwaitTip(), "WrongNumber");
 }
 
-TEST_F(Provider, AnotherCodeMayBeAskedForAfterAMinute) {
+TEST_F(Provider, NewCodeCanBeRequestedAfterAMinute) {
     OpenWindow();
     AskForCode();
-    AwaitEvent("OnGet");
+    TakeEventsUntil("OnGet");
+
+    // The button counts down the seconds.
     const auto button = [] { return TextOf("CodeRow/GetCode"); };
     EXPECT_EQ(button(), "验证码已发送（60）");
     Run(3);
     EXPECT_EQ(button(), "验证码已发送（57）");
+
+    // Another code starts the countdown again. Its tip stays for five seconds longer, so for ten altogether.
     Center().Send(EventType::OnGetVerifyNumberSuccessed);
     EXPECT_EQ(button(), "验证码已发送（60）");
     Run(6);
-    EXPECT_EQ(Tip(), "CodeSent") << "five seconds more";
+    EXPECT_EQ(AwaitTip(), "CodeSent");
     Run(1.5);
-    EXPECT_EQ(Tip(), "");
+    EXPECT_EQ(AwaitTip(), "");
 
     // A dialog hides the login window during the minute in which no new code can be requested.
     SceneObject* dialog = SceneObject::Create("Dialog", nullptr, true);
@@ -308,28 +341,33 @@ TEST_F(Provider, AnotherCodeMayBeAskedForAfterAMinute) {
     Vask::Internal::UI::VaskUI::Instance()->Close(dialog);
     Run(0.1);
     EXPECT_EQ(button(), "获取短信验证码");
-    EXPECT_TRUE(GetCode().Enabled());
-    Select(Code());
-    Code().SetText("654321");
-    GetCode().Press();
-    EXPECT_EQ(Code().Text(), "") << "the next one would be typed behind it";
+    EXPECT_TRUE(GetCodeButton().Enabled());
+
+    // Requesting a new code clears the old one. When it has been sent, the user can type at once.
+    Select(CodeField());
+    CodeField().SetText("654321");
+    GetCodeButton().Press();
+    EXPECT_EQ(CodeField().Text(), "");
     // In the client, pressing the button for a new code takes the focus from the code field. Press() doesn't,
     // so do it here.
-    Code().DeactivateInputField();
+    CodeField().DeactivateInputField();
     Center().Send(EventType::OnGetVerifyNumberSuccessed);
     EXPECT_TRUE(engine::ui::EventSystem::IsTyping());
 }
 
-TEST_F(Provider, SomeAreSentToTheirPhone) {
+TEST_F(Provider, AccountProblemsAreExplainedInPlaceOfTheFields) {
     OpenWindow();
     const std::pair<int32_t, const char*> codes[] = {
-        {14, "帐号异常"}, {30000, "请至手机继续登录"}, {77, "欢迎登录泰沃帐号"}};
+        {14, "帐号异常"},             // a problem with the account
+        {30000, "请至手机继续登录"},  // too many codes: the user has to continue on the phone
+        {77, "欢迎登录泰沃帐号"},     // an unknown error, which leaves the fields
+    };
     for (const auto& [code, title] : codes) {
         const auto error = std::make_shared<MetaCore::Message::SMSErrorInfo>();
         error->resultCode = code;
         Center().Send(EventType::OnSMSError, error);
         EXPECT_EQ(TextOf("Title"), title);
-        EXPECT_EQ(LogIn().Owner().ActiveInHierarchy(), code == 77);
+        EXPECT_EQ(LogInButton().Owner().ActiveInHierarchy(), code == 77);
         Get<Button>("Buttons/TwoButtons/Right/OtherAccount").Press();
     }
 }
@@ -339,18 +377,21 @@ protected:
     ProviderOnAPhone() : Provider("phone") {}
 };
 
-TEST_F(ProviderOnAPhone, TheAccountServiceAsksItself) {
+TEST_F(ProviderOnAPhone, PhoneUserSignsInAndIsRememberedAtTheNextLogin) {
     OpenWindow();
+    // On a phone, the account service itself opens the window, without the event LoginUILoaded.
     EXPECT_EQ(heard, Lines{"Init"});
     ASSERT_TRUE(Window());
     AskForCode();
-    AwaitEvent("OnGet");
+    TakeEventsUntil("OnGet");
     SignIn();
-    AwaitEvent("OnLoginSucceed");
+    TakeEventsUntil("OnLoginSucceed");
     EXPECT_FALSE(Window());
+
+    // The next login needs no window.
     heard.clear();
     Service().Login();
-    EXPECT_EQ(AwaitEvent("OnLogin"), Lines{"OnLoginSucceed"}) << "it knows who it is";
+    EXPECT_EQ(TakeEventsUntil("OnLogin"), Lines{"OnLoginSucceed"});
 }
 
 class ProviderInAHeadset : public Provider {
@@ -364,29 +405,32 @@ protected:
     }
 };
 
-TEST_F(ProviderInAHeadset, AKeypadFillsTheFieldThatWasPressed) {
+TEST_F(ProviderInAHeadset, KeypadTypesIntoThePressedField) {
     OpenWindow();
     const SceneObject& keypad = *Window()->Owner().Find("Keypad");
     EXPECT_FALSE(keypad.Active());
-    Select(Phone());
+    Select(PhoneField());
     EXPECT_TRUE(keypad.Active());
+
+    // The phone number: first with a digit too few, then with a wrong one that is erased.
     Type("1380000123");
     Key("Enter").Press();
-    EXPECT_EQ(Tip(), "WrongNumber");
+    EXPECT_EQ(AwaitTip(), "WrongNumber");
     Type("55");
     Key("Backspace").Press();
     Key("Backspace").Press();
     Type("4");
-    EXPECT_EQ(Phone().Text(), Number);
+    EXPECT_EQ(PhoneField().Text(), Number);
     Key("Enter").Press();
-    AwaitEvent("OnGet");
+    TakeEventsUntil("OnGet");
     EXPECT_FALSE(Key("Enter").Enabled());
+
     // From now on, the keypad writes into the field for the code.
     Key("Backspace").Press();
     Type("001234");
     app->RunFrame();
-    LogIn().Press();
-    AwaitEvent("OnLoginSucceed");
+    LogInButton().Press();
+    TakeEventsUntil("OnLoginSucceed");
     EXPECT_FALSE(Window());
 }
 

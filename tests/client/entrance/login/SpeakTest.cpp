@@ -7,6 +7,8 @@
 namespace Telvo::Zuzi::QEL::Login {
 namespace {
 
+/// Fixture with the open login window and a silent microphone. What the server recognises in a recording is
+/// set with SetRecognised().
 class Speak : public LoginTest {
 protected:
     explicit Speak(const std::string& profile = "phone") : LoginTest(profile, LoginServices()) {
@@ -41,50 +43,61 @@ protected:
     }
 };
 
-TEST_F(Speak, AFieldIsFilledByTheButtonBesideIt) {
+TEST_F(Speak, SpokenDigitsFillTheFieldBesideTheButton) {
     SetRecognised("13800001234");
     Press(*Window()->Owner().Find("Panel/PhoneRow/SpeakPhone"));
-    EXPECT_EQ(Phone().Text(), "13800001234");
+    EXPECT_EQ(PhoneField().Text(), "13800001234");
     SetRecognised("0012345");
     Press(*Window()->Owner().Find("Panel/CodeRow/SpeakCode"));
-    EXPECT_EQ(Code().Text(), "001234") << "a code has six digits";
+    EXPECT_EQ(CodeField().Text(), "001234");  // a code has six digits
+
+    // If nothing was recognised, the field stays as it is.
     SetRecognised("");
     Press(*Window()->Owner().Find("Panel/CodeRow/SpeakCode"));
-    EXPECT_EQ(Code().Text(), "001234");
-    EXPECT_EQ(Tip(), "Error");
+    EXPECT_EQ(CodeField().Text(), "001234");
+    EXPECT_EQ(AwaitTip(), "Error");
 }
 
-TEST_F(Speak, WhoeverTypesIsListenedToNoMore) {
+TEST_F(Speak, TypingStopsTheRecording) {
     SetRecognised("What others say");
     SceneObject& button = *Window()->Owner().Find("Panel/PhoneRow/SpeakPhone");
-    Phone().SetText("13");
+    PhoneField().SetText("13");
     button.GetComponent<UI::Protocol::UIClickEvent>()->BubbleEvent("speak", button);
-    for (const char* rest : {"1", ""}) Phone().SetText(rest);
+
+    // Erasing digits doesn't stop it.
+    for (const char* rest : {"1", ""}) PhoneField().SetText(rest);
     for (int i = 0; i < 10; ++i) app->RunFrame(0.1);
-    EXPECT_TRUE(Listens()) << "only made room";
-    Phone().SetText("1380");
+    EXPECT_TRUE(Listens());
+
+    PhoneField().SetText("1380");
     for (int i = 0; i < 50; ++i) app->RunFrame(0.1);
     EXPECT_FALSE(Listens());
-    EXPECT_EQ(Phone().Text(), "1380");
+    EXPECT_EQ(PhoneField().Text(), "1380");
 }
 
-TEST_F(Speak, WhoeverPressesAgainIsStillAnswered) {
+TEST_F(Speak, SecondRecordingKeepsTheResultOfTheFirst) {
     SetRecognised("13800001234");
     const std::string path = "/meta/open/api/capability/v1/task/standard/asr/submit";
     server.AddFault(path, {.times = 1, .late = std::chrono::milliseconds(300)});
     SceneObject& button = *Window()->Owner().Find("Panel/PhoneRow/SpeakPhone");
-    const auto press = [&] { button.GetComponent<UI::Protocol::UIClickEvent>()->BubbleEvent("speak", button); };
+    const auto press = [&] {
+        button.GetComponent<UI::Protocol::UIClickEvent>()->BubbleEvent("speak", button);
+    };
+
+    // Press the button again while the server is still working on the first recording.
     press();
     EXPECT_TRUE(Until([&] { return !server.Requests().empty() && server.Requests().back().path == path; }));
     press();
     // Run very short frames, so that the first response arrives before the second recording ends.
-    for (int i = 0; i < 2000 && Phone().Text().empty(); ++i) {
+    for (int i = 0; i < 2000 && PhoneField().Text().empty(); ++i) {
         app->RunFrame(0.001);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    EXPECT_EQ(Phone().Text(), "13800001234");
+    EXPECT_EQ(PhoneField().Text(), "13800001234");
+
+    // The result of the second recording replaces it.
     SetRecognised("13900005678");
-    EXPECT_TRUE(Until([] { return Phone().Text() == "13900005678"; })) << "said anew, to correct it";
+    EXPECT_TRUE(Until([] { return PhoneField().Text() == "13900005678"; }));
 }
 
 class SpeakInAHeadset : public Speak {
@@ -92,38 +105,50 @@ protected:
     SpeakInAHeadset() : Speak("headset") {}
 };
 
-TEST_F(SpeakInAHeadset, TheKeypadMakesRoomForTheMicrophone) {
+TEST_F(SpeakInAHeadset, MicrophoneReplacesTheKeysUntilTheUserSwitchesBack) {
     SetRecognised("13800001234");
     SceneObject& keypad = *Window()->Owner().Find("Keypad");
     const auto shown = [&](const char* name) { return keypad.Find(name)->Active(); };
     engine::ui::PointerData pointer;
-    Phone().GetComponent<engine::ui::PressTrigger>()->onDown.Raise(pointer);
+    PhoneField().GetComponent<engine::ui::PressTrigger>()->onDown.Raise(pointer);
+
+    // Switching to the microphone starts a recording.
     keypad.Find("SwitchASR")->GetComponent<Button>()->Press();
-    EXPECT_TRUE(shown("Voice") && shown("Voice/Listening") && !shown("Voice/Start") && !shown("Keys"));
+    EXPECT_TRUE(shown("Voice"));
+    EXPECT_TRUE(shown("Voice/Listening"));
+    EXPECT_FALSE(shown("Voice/Start"));
+    EXPECT_FALSE(shown("Keys"));
     EXPECT_TRUE(Until([] { return !Listens(); }));
-    EXPECT_EQ(Phone().Text(), "13800001234");
-    EXPECT_TRUE(shown("Voice/Start") && !shown("Voice/Listening"));
-    Phone().SetText("");
+    EXPECT_EQ(PhoneField().Text(), "13800001234");
+    EXPECT_TRUE(shown("Voice/Start"));
+    EXPECT_FALSE(shown("Voice/Listening"));
+
+    // The user can start another one.
+    PhoneField().SetText("");
     Press(*keypad.Find("Voice/Start"));
-    EXPECT_EQ(Phone().Text(), "13800001234");
+    EXPECT_EQ(PhoneField().Text(), "13800001234");
+
     keypad.Find("SwitchKeyboard")->GetComponent<Button>()->Press();
-    EXPECT_TRUE(shown("Keys") && !shown("Voice"));
+    EXPECT_TRUE(shown("Keys"));
+    EXPECT_FALSE(shown("Voice"));
 }
 
-TEST_F(SpeakInAHeadset, TheAnswerReachesWhoIsBackAtTheKeypad) {
+TEST_F(SpeakInAHeadset, SpokenNumberArrivesAfterSwitchingBackToTheKeys) {
     SceneObject& keypad = *Window()->Owner().Find("Keypad");
     const auto press = [&](const char* name) { keypad.Find(name)->GetComponent<Button>()->Press(); };
     engine::ui::PointerData pointer;
-    Phone().GetComponent<engine::ui::PressTrigger>()->onDown.Raise(pointer);
+    PhoneField().GetComponent<engine::ui::PressTrigger>()->onDown.Raise(pointer);
     for (const std::string said : {"", "13800001234"}) {
         SetRecognised(said);
         press("SwitchASR");
         press("SwitchKeyboard");
         EXPECT_TRUE(Until([] { return !Listens(); }));
-        EXPECT_EQ(Phone().Text(), said);
-        EXPECT_EQ(Tip(), said.empty() ? "Error" : "");
+        EXPECT_EQ(PhoneField().Text(), said);
+        EXPECT_EQ(AwaitTip(), said.empty() ? "Error" : "");
+
+        // The key hides the tip, even if there is nothing to erase.
         press("Keys/Backspace");
-        EXPECT_EQ(Tip(), "") << "also when there is nothing to erase";
+        EXPECT_EQ(AwaitTip(), "");
     }
 }
 

@@ -20,6 +20,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using Lines = std::vector<std::string>;
 
+/// Returns the items of an announcement with this JSON content: the type, "*" for an entry of a list, and the
+/// text.
 Lines ItemsOf(const std::string& children) {
     Lines items;
     for (const auto& item : NoticeDetailData(R"({"child":)" + children + "}").datas)
@@ -27,7 +29,7 @@ Lines ItemsOf(const std::string& children) {
     return items;
 }
 
-TEST(NoticeDetail, FlattensTheTree) {
+TEST(NoticeDetail, TreeOfElementsBecomesAListOfItems) {
     const std::string deep = [] {
         std::string tree;
         for (int i = 0; i < 90; ++i) tree += R"({"tag":"div","child":)";
@@ -72,6 +74,8 @@ TEST(NoticeDetail, FlattensTheTree) {
     for (const auto& [what, children, items] : cases) EXPECT_EQ(ItemsOf(children), items) << what;
 }
 
+/// Fixture with a server whose announcements are set with Answer(). At first, there are none. `pages` gets
+/// the addresses that the client opens in the browser.
 class NoticeWindowTest : public Login::LoginTest {
 protected:
     NoticeWindowTest()
@@ -125,7 +129,7 @@ protected:
     Lines pages;
 };
 
-TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
+TEST_F(NoticeWindowTest, CurrentAnnouncementsAreShownAndOnlyTheirWebLinksOpen) {
     const std::string links =
         R"([{"tag":"a","attr":{"href":"https://ostrel.example/news#today"},"child":[{"node":"text","text":"news"}]},
             {"tag":"a","attr":{"href":"file:///etc/passwd"},"child":[{"node":"text","text":"file"}]},
@@ -133,10 +137,14 @@ TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
     Answer({Announcement("old", -2, -1, R"([{"text":"A"}])"),
             Announcement("first", -1, 1, R"([{"tag":"li","child":[{"text":"B"}]}])"), "7",
             Announcement("second", -1, 1, links), Announcement("later", 1, 2, R"([{"text":"D"}])")});
+
+    // "old" has ended, "later" hasn't begun, and "7" isn't an announcement. The text is an entry of a list,
+    // so it's indented.
     Open();
     EXPECT_THAT(Texts("Titles"), ElementsAre("first", "second"));
     EXPECT_THAT(Texts("Content"), ElementsAre("\u00A0\u00A0B"));
 
+    // The second one has a link to a web page and one to a file. The user taps both.
     Part("Titles").GetComponentsBelow<Toggle>()[1]->SetIsOn(true);
     app->RunFrame();
     EXPECT_THAT(Texts("Content"), ElementsAre(HasSubstr("news"), HasSubstr("file")));
@@ -161,18 +169,22 @@ TEST_F(NoticeWindowTest, ShowsWhatIsCurrentAndOnlyWebAddressesOpen) {
     EXPECT_THAT(Texts("Titles"), ElementsAre());
 }
 
-TEST_F(NoticeWindowTest, PicturesStayInTheirAnnouncement) {
+TEST_F(NoticeWindowTest, LatePictureStaysOutOfTheNextAnnouncement) {
     const auto picture = [this](const std::string& path, int width) {
         const std::vector<std::byte> pixels(static_cast<size_t>(width) * 10 * 4);
         const std::string png = engine::EncodePngPicture(width, 10, pixels.data());
         server.Route("GET", path, [png](const outside::Request&, outside::Reply reply) { reply.Send(png); });
         return R"({"tag":"img","attr":{"src":")" + server.Url(path) + R"("}})";
     };
+
+    // The first announcement has a picture of 20 x 10 pixels, which comes 300 ms late. The second one has a
+    // picture of 40 x 10 pixels, and the third one has the first picture three times.
     const std::string slow = picture("/slow", 20), quick = picture("/quick", 40);
     server.AddFault("/slow", {.late = std::chrono::milliseconds(300)});
     Answer({Announcement("A", -1, 1, "[" + slow + "]"), Announcement("B", -1, 1, "[" + quick + "]"),
             Announcement("C", -1, 1, engine::Format("[{0},{0},{0}]", slow))});
     Open();
+    // Returns the width and the aspect ratio of each picture.
     const auto shown = [] {
         Lines pictures;
         for (const auto& view : Part("Content").GetComponentsBelow<engine::ui::RawImage>()) {
@@ -186,18 +198,23 @@ TEST_F(NoticeWindowTest, PicturesStayInTheirAnnouncement) {
     const auto choose = [](size_t title) {
         Part("Titles").GetComponentsBelow<Toggle>()[title]->SetIsOn(true);
     };
+
+    // Choose the second announcement while the first one is still loading its picture, and wait until that
+    // picture has come.
     choose(1);
     EXPECT_TRUE(Until([&] { return shown() == Lines{"40 4"}; }));
     const auto late = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
     Until([&] { return std::chrono::steady_clock::now() > late; });
-    EXPECT_EQ(shown(), Lines{"40 4"}) << "the one before has come";
+    EXPECT_EQ(shown(), Lines{"40 4"});
+
     // "/slow" has been loaded by now, so three new views show this picture at once.
     choose(2);
     app->RunFrame();
     EXPECT_EQ(shown(), (Lines{"20 2", "20 2", "20 2"}));
 }
 
-TEST_F(NoticeWindowTest, ShowsNoMoreThanSomebodyCanRead) {
+TEST_F(NoticeWindowTest, LongListsTitlesAndTextsAreCutOff) {
+    // 150 announcements. The first one has a title of 300,001 bytes, 900 pictures and 1500 paragraphs.
     Lines parts(900, R"({"tag":"img","attr":{"src":"http://127.0.0.1:1/x.png"}})");
     parts.resize(2400, R"({"tag":"p","child":[{"text":"x"}]})");
     std::string title = "a";
@@ -206,13 +223,16 @@ TEST_F(NoticeWindowTest, ShowsNoMoreThanSomebodyCanRead) {
     notices.front() = Announcement(title, -1, 1, "[" + engine::Join(parts, ",") + "]");
     Answer(notices);
     Open();
+
+    // At most 100 announcements, 200 bytes of a title, and 1000 elements of a text, of these 20 pictures.
     EXPECT_EQ(Texts("Titles").size(), 100u);
     EXPECT_EQ(Texts("Titles").front(), title.substr(0, 199) + "…");
     EXPECT_EQ(Texts("Content").size(), 100u);
     EXPECT_EQ(Part("Content").GetComponentsBelow<engine::ui::RawImage>().size(), 20u);
 }
 
-TEST_F(NoticeWindowTest, LinksLieWhereTheirWordsStand) {
+TEST_F(NoticeWindowTest, LinkRangesCountOnlyVisibleCharacters) {
+    // A link without an address ("<a href= >") isn't a link, so its ten characters are visible.
     HyperlinkText& text = *SceneObject::Create("Text", nullptr, true)->AddComponent<HyperlinkText>();
     text.SetText("<b>一\uFDD0 <a href=u>二三</a></b> <a href= ><a href=v><i>x</i></a><a href=");
     Lines links;
@@ -221,7 +241,8 @@ TEST_F(NoticeWindowTest, LinksLieWhereTheirWordsStand) {
     EXPECT_THAT(links, ElementsAre("u 2-4", "v 15-16"));
 }
 
-TEST_F(NoticeWindowTest, AsksForThisDeviceAndVersion) {
+TEST_F(NoticeWindowTest, AppVersionHasOnlyItsFirstThreeParts) {
+    // The translation puts a label before the version.
     MetaCore::Localization::LoadCSV("KEY=zh\nWaitPanelVersion=版本:{0}");
     engine::Device::Get().applicationVersion = "2.5.1.1034";
     EXPECT_EQ(NoticeMessage::GetAppVersion(), "2.5.1");

@@ -60,10 +60,12 @@ protected:
     FakeBrowser browser;
 };
 
-TEST_F(EntryWindows, TheUppermostOfTheStackIsShown) {
+TEST_F(EntryWindows, OnlyTheTopWindowOfTheStackIsVisible) {
     const Ref<SceneObject> a = Window("A"), b = Window("B"), c = Window("C");
     const auto close = [](const Ref<SceneObject>& window) { Stack().Close(window.Get()); };
     const auto open = [](const Ref<SceneObject>& window) { Stack().Open(window.Get()); };
+
+    // A window that is opened again comes to the front, and closing it shows the one below.
     open(a);
     open(b);
     open(a);
@@ -74,46 +76,67 @@ TEST_F(EntryWindows, TheUppermostOfTheStackIsShown) {
     close(b);
     EXPECT_EQ(Shown(), "");
 
+    // Closing a window below the top one changes nothing.
     for (const auto& window : {a, b, c, a}) open(window);
     close(b);
-    EXPECT_EQ(Shown(), "A") << "whoever is in front stays there";
+    EXPECT_EQ(Shown(), "A");
 
-    Stack().Open(At(b), true);
-    EXPECT_EQ(Shown(), "B");
-    open(a);
-    EXPECT_EQ(Shown(), "BA") << "a window that another one has hidden comes back";
-    Stack().HideWindowOnly(At(b));
-    Stack().Open(At(b), false);
+    // A destroyed window doesn't come back.
     open(c);
-    EXPECT_EQ(Shown(), "CB") << "a notice stays over what opens later";
-    Stack().HideWindowOnly(At(b));
-
     c->Destroy();
     close(a);
-    EXPECT_EQ(Shown(), "") << "one that was destroyed is forgotten";
+    EXPECT_EQ(Shown(), "");
+
+    // After CloseAll(), the stack works as before.
     open(a);
     Stack().CloseAll();
     open(a);
     EXPECT_EQ(Shown(), "A");
 }
 
-TEST_F(EntryWindows, HearTheBusAndOutliveTheScene) {
+TEST_F(EntryWindows, WindowOutsideTheStackCanHideTheTopOneOrStayInFront) {
+    const Ref<SceneObject> a = Window("A"), b = Window("B"), c = Window("C");
+    for (const auto& window : {a, c, a}) Stack().Open(window.Get());
+
+    constexpr bool HidesTopWindow = true;
+    Stack().Open(At(b), HidesTopWindow);
+    EXPECT_EQ(Shown(), "B");
+    Stack().Open(a.Get());  // shows the hidden window again
+    EXPECT_EQ(Shown(), "BA");
+    Stack().HideWindowOnly(At(b));
+
+    // A notice doesn't hide the top window. It stays in front of windows that open later.
+    Stack().Open(At(b), !HidesTopWindow);
+    Stack().Open(c.Get());
+    EXPECT_EQ(Shown(), "CB");
+}
+
+TEST_F(EntryWindows, BusMessagesOpenAndCloseWindows) {
     const Ref<SceneObject> a = Window("A"), b = Window("B");
+
+    // The payload is the window's object or its transform. Other payloads change nothing.
     app->bus.Post("OpenVaskUI", a);
     app->bus.Post("OpenVaskUI", Ref<engine::Transform>(At(b)));
     EXPECT_EQ(Shown(), "B");
     app->bus.Post("OpenVaskUI", "A");
+
+    // Only the object closes a window.
     app->bus.Post("CloseVaskUI", Ref<engine::Transform>(At(b)));
     EXPECT_EQ(Shown(), "B");
     app->bus.Post("CloseVaskUI", b);
     EXPECT_EQ(Shown(), "A");
+}
+
+TEST_F(EntryWindows, WindowStaysInFrontAfterASceneChange) {
+    const Ref<SceneObject> a = Window("A");
+    Stack().Open(a.Get());
     engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
     EXPECT_EQ(Shown(), "A");
     const auto& canvases = engine::ui::Canvas::Roots();
-    EXPECT_EQ(canvases.back(), engine::ui::Canvas::FindAbove(a.Get())) << "something lies over it";
+    EXPECT_EQ(canvases.back(), engine::ui::Canvas::FindAbove(a.Get()));
 }
 
-TEST_F(EntryWindows, FitEveryScreen) {
+TEST_F(EntryWindows, ButtonsLieWithinTheScreenOnEveryWindow) {
     const std::string page(3000, 'x');
     for (const Vector2 size : {Vector2{1280, 720}, Vector2{1920, 1080}, Vector2{800, 600}}) {
         engine::Settings::Get().width = static_cast<int>(size.x);
@@ -137,9 +160,11 @@ TEST_F(EntryWindows, FitEveryScreen) {
                 ++buttons;
                 Vector3 corners[4];
                 engine::RectangleTransform::Of(button->Owner())->WorldCorners(corners);
-                EXPECT_TRUE(corners[0].x > 0 && corners[0].y > 0 && corners[2].x < size.x &&
-                            corners[2].y < size.y)
-                    << button->Owner().Name();
+                SCOPED_TRACE(button->Owner().Name());
+                EXPECT_GT(corners[0].x, 0);
+                EXPECT_GT(corners[0].y, 0);
+                EXPECT_LT(corners[2].x, size.x);
+                EXPECT_LT(corners[2].y, size.y);
             }
             EXPECT_GT(buttons, 0);
             Stack().Close(&window);
@@ -149,15 +174,18 @@ TEST_F(EntryWindows, FitEveryScreen) {
     EXPECT_EQ(log, Lines());
 }
 
-TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
+TEST_F(EntryWindows, ConsentOpensItsPagesInTheBrowserOrInTheClient) {
     Lines pages;
     engine::Device::Get().openUrl = [&](const std::string& url) { pages.push_back(url); };
     auto& consent = Open<PrivacyProtection>("PrivacyProtection");
+
+    // The device's browser shows the terms of use and the privacy policy.
     consent.protocolBtn->Press();
     consent.protectedBtn->Press();
     EXPECT_EQ(pages, (Lines{"https://ostrel.example/xr/#/ostrel/s/agreement",
                             "https://ostrel.example/xr/#/ostrel/s/privacy"}));
 
+    // Without a browser, the client shows the page itself.
     outside::LocalServer server;
     std::string text = "第一章5.1.第二章5.1.";
     server.Route("GET", "/terms", [&](const outside::Request&, outside::Reply reply) { reply.Send(text); });
@@ -171,6 +199,7 @@ TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
     for (const std::string& page : {server.Url("/page"), std::string("http://127.0.0.1:1/")}) {
         consent.currentOpenUrl = page;
         for (int i = 0; i < 2; ++i) EXPECT_TRUE(PrivacyProtection::ShowPageInWebView());
+        // Waits until the client's web view has been asked for something, and returns that.
         const auto asked = [&] {
             Lines calls;
             for (int i = 0; i < 1000 && calls.empty(); ++i) {
@@ -190,6 +219,7 @@ TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
     }
     engine::Device::Get() = engine::Device();
 
+    // A plain text is shown in two labels. The second one begins with chapter 5.1.
     consent.currentOpenUrl = server.Url("/terms");
     consent.OpenWebView();
     const Ref<ProtocolWebView> view = opened();
@@ -210,7 +240,7 @@ TEST_F(EntryWindows, ConsentShowsThePagesThatItIsAbout) {
     EXPECT_EQ(Shown(), "PrivacyProtection");
 }
 
-TEST_F(EntryWindows, AnUpdateMayBeAMust) {
+TEST_F(EntryWindows, RequiredUpdateCanOnlyBeRefusedByQuitting) {
     for (const bool must : {false, true}) {
         auto& window = Open<VersionWindow>("UpdateWindow");
         Zuzi::QEL::Config::Define::VersionData version;
@@ -235,10 +265,13 @@ protected:
     EntryWindowsInAHeadset() : EntryWindows("headset") {}
 };
 
-TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
+TEST_F(EntryWindowsInAHeadset, WindowsStayInFrontOfTheUserAndOfOtherViews) {
     using APPFramework::InputSDK::Player;
     engine::Transform& head = *Player::Instance()->hmdTransform();
     const Ref<SceneObject> window = Window("A");
+
+    // A window opens three metres in front of the head, at its height, wherever the user looks. It's half a
+    // metre nearer than other views, which would hide it after a step forward.
     const std::pair<Vector3, Vector3> looks[] = {{{30, 90, 10}, {4, 1.6f, 2}}, {{0, 0, 0}, {1, 1.6f, 5}}};
     for (const auto& [euler, place] : looks) {
         head.SetPosition({1, 1.6f, 2});
@@ -246,36 +279,41 @@ TEST_F(EntryWindowsInAHeadset, StandBeforeTheUser) {
         Stack().Open(window.Get());
         EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), place), 1e-3f);
         EXPECT_TRUE(window->IsWithin(Stack().VRTrans->Owner()));
-        EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2.6f)
-            << "a step ahead would hide it behind other views";
+        EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2.6f);
         EXPECT_EQ(engine::ui::Canvas::FindAbove(window.Get())->Mode(), engine::ui::CanvasMode::World);
     }
+
+    // It follows when the user turns round.
     head.SetEuler({0, 90, 0});
     app->RunFrame();
-    EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {4, 1.6f, 2}), 1e-3f) << "they stayed behind";
+    EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {4, 1.6f, 2}), 1e-3f);
+
+    // It also follows when the other views move, because they could hide it.
     head.SetPosition({0, 1.6f, 2});
     engine::Transform& views = Zuzi::QEL::UI::UIManager::Instance()->Transform();
     views.SetPosition({3, 1.6f, 2});
     views.SetEuler({0, 90, 0});
     app->RunFrame();
-    EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {3, 1.6f, 2}), 1e-3f) << "views cover them";
+    EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {3, 1.6f, 2}), 1e-3f);
+
+    // If the user has come nearer to the other views, the window opens in front of them: less than two metres
+    // away, and still in the middle when the user looks past them.
     head.SetPosition({1, 1.6f, 2});
     Stack().Open(window.Get());
-    EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2)
-        << "the view that they are about is a step nearer now";
+    EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2);
     head.SetEuler({0, 60, 0});
     Stack().Open(window.Get());
-    EXPECT_LT(engine::Angle(window->Transform().Position() - head.Position(), head.Forward()), 1)
-        << "whoever looks past that sees them, too";
+    EXPECT_LT(engine::Angle(window->Transform().Position() - head.Position(), head.Forward()), 1);
+
+    // When the user steps up to the window, it moves back to three metres.
     views.SetPosition({0, 1.6f, 90});
     app->RunFrame();
     head.SetPosition(head.Position() + head.Forward() * 1.8f);
     app->RunFrame();
-    EXPECT_NEAR(engine::Distance(Stack().VRTrans->Position(), head.Position()), 3, 0.01f)
-        << "whoever steps up to them sees but a part";
+    EXPECT_NEAR(engine::Distance(Stack().VRTrans->Position(), head.Position()), 3, 0.01f);
 }
 
-TEST_F(EntryWindowsInAHeadset, AreSeenBeforeTheWelcomePicture) {
+TEST_F(EntryWindowsInAHeadset, WindowAndWelcomePictureAreBothVisible) {
     engine::render::Start(*app);
     engine::ComponentType::Register<WelcomeScene::Welcome>();
     const std::string file = engine::Settings::Get().content + "/scenes/Welcome@headset.json";
@@ -286,11 +324,11 @@ TEST_F(EntryWindowsInAHeadset, AreSeenBeforeTheWelcomePicture) {
     const auto& consent = Open<PrivacyProtection>("PrivacyProtection");
     Run(0.5);
     EXPECT_TRUE(engine::ui::eyes::IsVisible(consent.agreeBtn->Owner()));
-    EXPECT_TRUE(engine::ui::eyes::IsVisible(*board)) << "nothing lies behind it";
+    EXPECT_TRUE(engine::ui::eyes::IsVisible(*board));
     engine::render::Stop();
 }
 
-TEST_F(EntryWindowsInAHeadset, TheMousePressesThem) {
+TEST_F(EntryWindowsInAHeadset, MouseCanPressTheButtonsOfAWindow) {
     auto& window = Open<CommonRemindWindow>("ServiceRetaining");
     window.Init("标题", "内容", Zuzi::QEL::UI::RemindWindowType::TwoChoosen);
     int pressed = 0;

@@ -7,25 +7,30 @@
 
 namespace engine::test {
 
-TEST_F(ModulesTest, OnlyVerifiedModulesRun) {
-    Ship("TLHotfix.dll", Module("1"));
-    Publish("1.0.0.1", {{"TLHotfix.dll", Module("2")}});
-    const Lines old{"tea loaded 1", "tea main 2"}, fresh{"tea loaded 2", "tea main 2"};
+TEST_F(ModulesTest, DownloadedMainModuleReplacesTheShippedOneOnlyIfItIsIntact) {
+    Ship("TLHotfix.dll", ModuleBytes("1"));
+    Publish("1.0.0.1", {{"TLHotfix.dll", ModuleBytes("2")}});
+    const Lines shippedLoads{"tea loaded 1", "tea main 2"};
 
-    const auto manager = Internal();
+    const auto manager = SetUpClientPackage();
     manager->UnLoadScript();
     manager->LoadScript();
-    EXPECT_EQ(Said(), old);
-    EXPECT_EQ(Update(), "");
-    manager->LoadScript();
-    EXPECT_EQ(Said(), fresh);
-    manager->UnLoadScript();
-    EXPECT_THAT(Said(), ElementsAre("tea unloaded"));
+    EXPECT_EQ(TakeModuleLog(), shippedLoads);
 
-    // Files that the client must not load as its main module: a damaged one, an incomplete one, a module that
-    // isn't the one in the version list, one that was compiled with other headers than the client, and one
-    // without a checksum in the version list.
-    const std::string list = files::Read(home + "/version_config.json"), good = Module("2");
+    EXPECT_EQ(CheckAndUpdate(), "");
+    manager->LoadScript();
+    EXPECT_THAT(TakeModuleLog(), ElementsAre("tea loaded 2", "tea main 2"));
+    manager->UnLoadScript();
+    EXPECT_THAT(TakeModuleLog(), ElementsAre("tea unloaded"));
+
+    // The shipped module is loaded if the downloaded one is unusable: first with a folder in its place.
+    files::Remove(home + "/TLHotfix.dll");
+    files::Write(home + "/TLHotfix.dll/a", "");
+    manager->LoadScript();
+    EXPECT_EQ(TakeModuleLog(), shippedLoads);
+    files::Remove(home + "/TLHotfix.dll");
+
+    const std::string list = files::Read(home + "/version_config.json"), good = ModuleBytes("2");
     std::string damaged = good;
     damaged[damaged.size() / 2] ^= 1;
     // The mark in this module says that it was compiled with other headers than the client. Apart from that,
@@ -33,72 +38,89 @@ TEST_F(ModulesTest, OnlyVerifiedModulesRun) {
     const std::string mark = "script module, interface ";
     std::string foreign = good;
     foreign[foreign.find(mark) + mark.size()] = 'x';
-    const std::pair<std::string, std::string> cases[] = {
-        {damaged, list},     {good.substr(0, 5000), list},
-        {Module("A"), list}, {foreign, ReplaceAll(list, ToHex(Md5(good)), ToHex(Md5(foreign)))},
-        {good, "{"},         {good, R"({"contents":[{"path":"TLHotfix.dll"}]})"}};
-    // A folder in place of the module can't be loaded either.
-    files::Remove(home + "/TLHotfix.dll");
-    files::Write(home + "/TLHotfix.dll/a", "");
-    manager->LoadScript();
-    EXPECT_EQ(Said(), old);
-    files::Remove(home + "/TLHotfix.dll");
-    for (const auto& [bytes, listed] : cases) {
-        files::Write(home + "/TLHotfix.dll", bytes);
-        files::Write(home + "/version_config.json", listed);
+    const struct {
+        const char* what;
+        std::string module, versionList;
+    } cases[] = {
+        {"damaged", damaged, list},
+        {"incomplete", good.substr(0, 5000), list},
+        {"another module than in the version list", ModuleBytes("A"), list},
+        {"compiled with other headers", foreign, ReplaceAll(list, ToHex(Md5(good)), ToHex(Md5(foreign)))},
+        {"damaged version list", good, "{"},
+        {"no checksum in the version list", good, R"({"contents":[{"path":"TLHotfix.dll"}]})"}};
+    for (const auto& one : cases) {
+        files::Write(home + "/TLHotfix.dll", one.module);
+        files::Write(home + "/version_config.json", one.versionList);
         log.clear();
         manager->LoadScript();
-        EXPECT_EQ(Said(), old);
-        EXPECT_FALSE(log.empty());
+        EXPECT_EQ(TakeModuleLog(), shippedLoads) << one.what;
+        EXPECT_FALSE(log.empty()) << one.what;
     }
+
+    // Without a shipped module, nothing is loaded: neither the last one of the cases, nor a missing one.
     files::Remove(folder + "/shipped/config/TLHotfix.dll");
     EXPECT_THROW(manager->LoadScript([] { FAIL(); }), ModuleError);
     files::Remove(home + "/TLHotfix.dll");
     EXPECT_THROW(manager->LoadScript([] { FAIL(); }), FileError);
+}
+
+TEST_F(ModulesTest, PathOutsideThePackageIsRefused) {
+    Ship("TLHotfix.dll", ModuleBytes("1"));
+    const auto manager = SetUpClientPackage();
     EXPECT_THROW(manager->LoadComponentScript("../TLHotfix.dll", nullptr), InvalidArgumentError);
-    EXPECT_THROW(manager->SetAssets(Package("../home")), InvalidArgumentError);
+    EXPECT_THROW(manager->SetAssets(PackageAt("../home")), InvalidArgumentError);
 }
 
 /// The client looks up its windows in Catalog::OfSpace(). So that catalog must also find updated content of
 /// the client's own package.
-TEST_F(ModulesTest, PublishedContentComesWithItsCode) {
+TEST_F(ModulesTest, PublishedContentIsUsedOnlyWithAnIntactModule) {
+    // The shipped catalog has the texts "menu" and "later", the published one only "menu".
     const std::string start = R"({"format":1,"entries":[{"key":"menu","kind":"text","url":"menu.txt"})";
     files::Write(folder + "/shipped/catalog.json",
                  start + R"(,{"key":"later","kind":"text","url":"later.txt"}]})");
     files::Write(folder + "/shipped/menu.txt", "old");
     files::Write(folder + "/shipped/later.txt", "shipped");
-    Ship("TLHotfix.dll", Module("1"));
-    const auto text = [](const std::string& key) {
+    Ship("TLHotfix.dll", ModuleBytes("1"));
+    const auto loadText = [](const std::string& key) {
         const auto load = Catalog::OfSpace().LoadAsset<TextFile>(key);
         load->Wait();
         return load->Result() ? load->Result()->bytes : load->Error();
     };
     Catalog::OfClient().Reset();
     Catalog::OfSpace().Reset();
-    EXPECT_EQ(text("menu"), "old");
-    Publish("1.0.0.1", {{"TLHotfix.dll", Module("2")}, {"menu.txt", "new"}, {"catalog.json", start + "]}"}});
-    EXPECT_EQ(Update(), "");
+    EXPECT_EQ(loadText("menu"), "old");
+
+    // After an update, published texts replace the shipped ones. The others stay.
+    Publish("1.0.0.1",
+            {{"TLHotfix.dll", ModuleBytes("2")}, {"menu.txt", "new"}, {"catalog.json", start + "]}"}});
+    EXPECT_EQ(CheckAndUpdate(), "");
     ServiceManager::Get<IAssetsManager>()->Init("Hotfix.dll", "Hotfix.pdb", false);
-    Internal()->LoadScript();
-    EXPECT_EQ(text("menu"), "new");
-    EXPECT_EQ(text("later"), "shipped");
+    SetUpClientPackage()->LoadScript();
+    EXPECT_EQ(loadText("menu"), "new");
+    EXPECT_EQ(loadText("later"), "shipped");
+
+    // With a damaged module, the client goes back to the shipped module and its texts.
     files::Write(home + "/TLHotfix.dll", "damaged");
-    Internal()->LoadScript();
-    EXPECT_EQ(text("menu"), "old");
+    SetUpClientPackage()->LoadScript();
+    EXPECT_EQ(loadText("menu"), "old");
 }
 
-TEST_F(ModulesTest, ComponentsLoadAfterWhatTheyNeed) {
-    for (const std::string name : {"A", "B", "C", "D"}) Ship("Components/" + name + ".dll", Module(name));
+TEST_F(ModulesTest, ComponentsLoadAfterTheirDependencies) {
+    for (const std::string name : {"A", "B", "C", "D"})
+        Ship("Components/" + name + ".dll", ModuleBytes(name));
     Ship(
         "Components/manifest.json",
         R"({"HotUpdate_Dlls":["A.dll"],"dependencys":{"A.dll":["B.dll","C.dll"],"B.dll":["D.dll"],"C.dll":["D.dll"],
              "E.dll":["D.dll"],"x":["y"],"y":["x"]}})");
+
     // First load a package whose manifest names a missing module. After this package has been deleted, the
     // client must use the shipped manifest.
     files::Write(home + "/Components/manifest.json", R"({"dependencys":{"TLHotfix.dll":["New.dll"]}})");
-    EXPECT_THROW(Internal()->LoadScript(), FileError);
+    EXPECT_THROW(SetUpClientPackage()->LoadScript(), FileError);
     files::Remove(home);
-    const auto manager = Internal();
+
+    // The manifest's dependencies, in the order in which they must be loaded.
+    const auto manager = SetUpClientPackage();
     const auto manifest = ServiceManager::Get<Protocol::IComponentHotUpdateManager>();
     EXPECT_THAT(manifest->GetDependencyByName("A.dll"), ElementsAre("D.dll", "B.dll", "C.dll"));
     EXPECT_THAT(manifest->GetDependencyByName("x"), ElementsAre("y"));
@@ -107,120 +129,139 @@ TEST_F(ModulesTest, ComponentsLoadAfterWhatTheyNeed) {
                 ElementsAre("D.dll", "B.dll", "C.dll", "A.dll", "E.dll", "y", "x"));
     EXPECT_THAT(*manifest->GetHotUpdateAssemblies(), ElementsAre("A.dll"));
 
+    // Each module logs a line when it's loaded.
     std::string loaded;
     manager->LoadComponentScript("A.dll", [&](ScriptModule& module) { loaded = module.Name(); });
     EXPECT_EQ(loaded, "A");
-    EXPECT_THAT(Said(), ElementsAre("component D", "component B", "component C", "component A"));
+    EXPECT_THAT(TakeModuleLog(), ElementsAre("component D", "component B", "component C", "component A"));
+    // Types are only found in modules that were loaded as dependencies of others.
     EXPECT_TRUE(manager->GetAssemblyType("B.dll", "TeaB.Part"));
     EXPECT_FALSE(manager->GetAssemblyType("A.dll", "TeaA.Part"));
 
     // Loading E.dll loads nothing new: it has the same bytes as A.dll and needs only D.dll, and both A.dll
     // and D.dll are loaded already.
-    Ship("Components/E.dll", Module("A"));
+    Ship("Components/E.dll", ModuleBytes("A"));
     manager->LoadComponentScript("E.dll", nullptr);
-    EXPECT_THAT(Said(), ElementsAre());
+    EXPECT_THAT(TakeModuleLog(), ElementsAre());
 }
 
-TEST_F(ModulesTest, CatalogsFollowThePackage) {
-    Impl::InternalAssetsManager internal;
-    internal.SetAssets(Package("home"));
-    EXPECT_EQ(internal.InternalIdTransform("/x/catalog.json"), "/x/catalog.json");
-    files::Write(home + "/catalog.json", "{}");
-    EXPECT_EQ(internal.InternalIdTransform("/x/catalog.json"), home + "/catalog.json");
-    EXPECT_EQ(internal.InternalIdTransform("/x/home/lamp"), "/x/home/lamp");
+TEST_F(ModulesTest, ClientUsesItsDownloadedCatalogIfThereIsOne) {
+    Impl::InternalAssetsManager client;
+    client.SetAssets(PackageAt("home"));
+    EXPECT_EQ(client.InternalIdTransform("/x/catalog.json"), "/x/catalog.json");
 
+    files::Write(home + "/catalog.json", "{}");
+    EXPECT_EQ(client.InternalIdTransform("/x/catalog.json"), home + "/catalog.json");
+    EXPECT_EQ(client.InternalIdTransform("/x/home/lamp"), "/x/home/lamp");
+}
+
+TEST_F(ModulesTest, WorldPathsLeadToTheCurrentPackage) {
     Impl::AssetsManager worlds;
-    worlds.SetAssets(Package("home"));
+    worlds.SetAssets(PackageAt("home"));
     EXPECT_EQ(worlds.AddressableTransform("/x/settings.json"), home + "/settings.json");
     EXPECT_EQ(worlds.AddressableTransform("https://a/home/lamp"), "https://a/home/lamp");
-    worlds.SetAssets(Package("garden"));
+
+    // In another package, its folder replaces that of the first one.
+    worlds.SetAssets(PackageAt("garden"));
     EXPECT_EQ(worlds.AddressableTransform("https://a/home/home/lamp"), "https://a/garden/garden/lamp");
     EXPECT_EQ(worlds.AddressableTransform("https://a/homes/home.png"), "https://a/homes/home.png");
     EXPECT_EQ(worlds.AddressableTransform(home + "/lamp"), folders::Persistent() + "/garden/lamp");
     EXPECT_EQ(worlds.AddressableTransform(home + "/catalog.json"),
               folders::Persistent() + "/garden/catalog.json");
+    // An existing path stays as it is.
     EXPECT_EQ(worlds.AddressableTransform(folder), folder);
 }
 
-TEST_F(ModulesTest, AWorldsCatalogCountsOnceThePackageIsComplete) {
+TEST_F(ModulesTest, WorldCatalogIsReadAgainAfterEachUpdate) {
     const auto worlds = ServiceManager::Get<IAssetsManager>();
     worlds->Init("Hotfix.dll", "Hotfix.pdb", false);
-    worlds->SetAssets(Package("home"));
-    const auto lamp = [&] {
+    worlds->SetAssets(PackageAt("home"));
+    const auto loadLamp = [&] {
         const auto load = worlds->LoadAssetAsync<TextFile>("lamp");
         load->Wait();
         return load->Result() ? load->Result()->bytes : "none";
     };
-    EXPECT_EQ(lamp(), "none");
+    EXPECT_EQ(loadLamp(), "none");
     for (const std::string version : {"1", "2"}) {
-        Publish("1.0.0." + version,
-                {{"Hotfix.dll", Module("1")},
-                 {"lamp.txt", version},
-                 {"catalog.json",
-                  R"({"format":1,"entries":[{"key":"lamp","kind":"text","url":"lamp.txt"}]})"}});
-        EXPECT_EQ(Update(), "");
+        Publish(
+            "1.0.0." + version,
+            {{"Hotfix.dll", ModuleBytes("1")},
+             {"lamp.txt", version},
+             {"catalog.json", R"({"format":1,"entries":[{"key":"lamp","kind":"text","url":"lamp.txt"}]})"}});
+        EXPECT_EQ(CheckAndUpdate(), "");
         worlds->LoadScript();
-        EXPECT_EQ(lamp(), version);
+        EXPECT_EQ(loadLamp(), version);
     }
 }
 
+/// Fixture for host components and the scripts that they attach to their objects.
 class HostsTest : public ScriptsTest {
 protected:
+    /// Tests a host component for worlds' scripts. `Behaviour`: base class of these scripts. `name`: the
+    /// host's type. `script`: a fitting script. `other`: a script with another base class.
     template <typename Host, typename Behaviour>
-    void TryWorldHost(const std::string& name, const std::string& script, const std::string& other) {
-        SceneObject* pot = Open(name, script);
-        EXPECT_THAT(Said(), ElementsAre("tea created with host"));
+    void ExpectHostAttachesScript(const std::string& name, const std::string& script,
+                                  const std::string& other) {
+        SceneObject* pot = OpenScene(name, script);
+        EXPECT_THAT(TakeModuleLog(), ElementsAre("tea created with host"));
+        // DllClass() returns the attached script.
         auto host = pot->GetComponent<Host>();
         ASSERT_TRUE(host->GenClass);
         EXPECT_EQ(host->DllClass(), pot->GetComponent<Behaviour>());
         EXPECT_TRUE(host->DllClass()->OnUIEventListener("PointerClick", *pot));
-        EXPECT_THAT(Said(), ElementsAre());
+        EXPECT_THAT(TakeModuleLog(), ElementsAre());
 
         // A host component doesn't attach a script with the wrong base class. The object stays active.
-        pot = Open(name, other);
+        pot = OpenScene(name, other);
         EXPECT_TRUE(pot->Active());
         host = pot->GetComponent<Host>();
         EXPECT_FALSE(host->GenClass);
-        Said();
+        TakeModuleLog();
+
         // Other code can add a script later: it sets `scriptClassName` and calls DllClass().
         host->scriptClassName = script;
         Behaviour* late = host->DllClass();
         ASSERT_TRUE(late);
         EXPECT_EQ(late, host->DllClass());
-        EXPECT_THAT(Said(), ElementsAre("tea created alone", "tea init"));
+        EXPECT_THAT(TakeModuleLog(), ElementsAre("tea created alone", "tea init"));
     }
 };
 
-TEST_F(HostsTest, HostsOfTheMainPackageAttachThem) {
-    // For each kind of host component, which attaches a script to its object: the component's type, a script
-    // for it, and whether the object stays active if the script's class doesn't fit.
-    const std::tuple<std::string, std::string, bool> hosts[] = {
-        {"APPFramework.Internal.InternalXRBehaviourOrbix", "Hotfix.Kettle", false},
-        {"VR.Vask.XRBehaviourOrbix", "Hotfix.Bowl", true}};
-    for (const auto& [host, script, staysOn] : hosts) {
-        EXPECT_TRUE(Open(host, script)->Active());
-        EXPECT_THAT(Said(), ElementsAre("tea created with host"));
+TEST_F(HostsTest, HostAttachesOnlyAFittingClientScript) {
+    const struct {
+        /// The host component's type, and a script for it.
+        std::string host, script;
+        /// Whether the object stays active if the script's class doesn't fit.
+        bool staysActive;
+    } cases[] = {{"APPFramework.Internal.InternalXRBehaviourOrbix", "Hotfix.Kettle", false},
+                 {"VR.Vask.XRBehaviourOrbix", "Hotfix.Bowl", true}};
+    for (const auto& [host, script, staysActive] : cases) {
+        EXPECT_TRUE(OpenScene(host, script)->Active());
+        EXPECT_THAT(TakeModuleLog(), ElementsAre("tea created with host"));
         app.RunFrame();
-        EXPECT_THAT(Said(), ElementsAre("tea frame"));
-        EXPECT_EQ(Open(host, "Hotfix.Custom.Cup")->Active(), staysOn);
-        EXPECT_EQ(Open(host, "Hotfix.Missing")->Active(), staysOn);
-        EXPECT_TRUE(Open(host, "")->Active());
-        Said();
+        EXPECT_THAT(TakeModuleLog(), ElementsAre("tea frame"));
+
+        // A script with another base class, a missing one, and none.
+        EXPECT_EQ(OpenScene(host, "Hotfix.Custom.Cup")->Active(), staysActive);
+        EXPECT_EQ(OpenScene(host, "Hotfix.Missing")->Active(), staysActive);
+        EXPECT_TRUE(OpenScene(host, "")->Active());
+        TakeModuleLog();
     }
 }
 
-TEST_F(HostsTest, AModulesClassIsItsOwnWhateverItsName) {
+TEST_F(HostsTest, ModuleClassIsFoundDespiteClientClassWithTheSameName) {
+    // The module's class "Item" has one field, "title".
     const ScriptType* item = ServiceManager::Get<IAssetsManager>()->GetHotfixType("Item");
     ASSERT_TRUE(item);
     EXPECT_EQ(item->AsComponentType()->Fields().size(), 1u);
 }
 
-TEST_F(HostsTest, HostsOfWorldsKeepThem) {
-    TryWorldHost<Global::XRBehaviourOrbix, Global::XRBehaviour>("APPFramework.Global.XRBehaviourOrbix",
-                                                                "Hotfix.Custom.Cup", "Hotfix.Kettle");
+TEST_F(HostsTest, HostAttachesWorldScriptAndReturnsIt) {
+    ExpectHostAttachesScript<Global::XRBehaviourOrbix, Global::XRBehaviour>(
+        "APPFramework.Global.XRBehaviourOrbix", "Hotfix.Custom.Cup", "Hotfix.Kettle");
     namespace Facade = Telvo::VR::Vask::DeveloperTool;
-    TryWorldHost<Facade::XRBehaviourOrbix, Facade::XRBehaviour>("VR.Vask.DeveloperTool.XRBehaviourOrbix",
-                                                                "Hotfix.Custom.Spoon", "Hotfix.Bowl");
+    ExpectHostAttachesScript<Facade::XRBehaviourOrbix, Facade::XRBehaviour>(
+        "VR.Vask.DeveloperTool.XRBehaviourOrbix", "Hotfix.Custom.Spoon", "Hotfix.Bowl");
 }
 
 }  // namespace engine::test

@@ -15,14 +15,16 @@ namespace engine::test {
 
 using testing::HasSubstr;
 
-/// `host`: a kind of host component, which adds a script to its object. `plain` and `listener`: two script
-/// classes for this host, of which `plain` overrides few callbacks and `listener` all. `complaint`: what this
-/// host logs if it gets a script that is meant for another kind of host. The last word is that script's
-/// class.
+/// What the tests below run with. `host`: a kind of host component, which adds a script to its object.
+/// `plain` and `listener`: two script classes for this host, of which `plain` overrides few callbacks and
+/// `listener` all. `complaint`: what this host logs if it gets a script that is meant for another kind of
+/// host. The last word is that script's class.
 struct HostKind {
     const char *host, *plain, *listener, *complaint;
 };
 
+/// Fixture for the callbacks of scripts, with everything that can cause them: rendering, physics, sound, and
+/// a user interface whose pointer the test moves with `input`.
 class NoticesTest : public ScriptsTest, public testing::WithParamInterface<HostKind> {
 protected:
     NoticesTest() {
@@ -48,14 +50,14 @@ protected:
         Settings::Get() = {};
     }
 
-    /// Calls `cause` and runs a few frames. Expects that the script gets the callbacks in `heard` and no
+    /// Calls `cause` and runs a few frames. Expects that the script gets the callbacks in `callbacks` and no
     /// others, each once and in any order.
-    void Expect(const Lines& heard, const std::function<void()>& cause) {
+    void ExpectCallbacks(const Lines& callbacks, const std::function<void()>& cause) {
         cause();
         for (int i = 0; i < 4; ++i) app.RunFrame(0.02);
         Lines lines;
-        for (const std::string& line : heard) lines.push_back("tea " + line);
-        EXPECT_THAT(Said(), testing::UnorderedElementsAreArray(lines));
+        for (const std::string& line : callbacks) lines.push_back("tea " + line);
+        EXPECT_THAT(TakeModuleLog(), testing::UnorderedElementsAreArray(lines));
     }
 
     /// Returns a square mesh with a width of two metres.
@@ -69,106 +71,119 @@ protected:
     ui::ScriptedInput input;
 };
 
-TEST_P(NoticesTest, AScriptHearsAllThatItOverrides) {
+TEST_P(NoticesTest, ScriptGetsEachCallbackThatItOverrides) {
+    // Life of the script, and messages from the user interface.
     SceneObject* pot = nullptr;
-    Expect({"created", "enabled", "started", "frame", "fixed step", "after frame"},
-           [&] { pot = Open(GetParam().host, GetParam().listener); });
-    Expect({"focus", "pause"}, [&] { app.SetFocus(true), app.SetPaused(true); });
-    Expect({"Tap"}, [&] {
+    ExpectCallbacks({"created", "enabled", "started", "frame", "fixed step", "after frame"},
+                    [&] { pot = OpenScene(GetParam().host, GetParam().listener); });
+    ExpectCallbacks({"focus", "pause"}, [&] { app.SetFocus(true), app.SetPaused(true); });
+    ExpectCallbacks({"Tap"}, [&] {
         pot->AddComponent<Telvo::Zuzi::QEL::UI::Protocol::BaseUIEvent>()->BubbleEvent("Tap", *pot);
     });
 
+    // Drawing. The camera first sees the object and then turns away.
     Camera* eye = SceneObject::Create("Eye")->AddComponent<Camera>();
     eye->Owner().SetTag("MainCamera");
-    Expect({"scene drawn"}, [] {});
-    Expect({"visible", "before drawn"}, [&] {
+    ExpectCallbacks({"scene drawn"}, [] {});
+    ExpectCallbacks({"visible", "before drawn"}, [&] {
         pot->AddComponent<MeshRenderer>()->SetMesh(Square());
         pot->Transform().SetPosition({0, 0, 5});
     });
-    Expect({"invisible"}, [&] { eye->Transform().SetEuler({0, 180, 0}); });
-    Expect({"before culling", "before drawing", "after drawing", "image"},
-           [&] { pot->AddComponent<Camera>(); });
+    ExpectCallbacks({"invisible"}, [&] { eye->Transform().SetEuler({0, 180, 0}); });
+    ExpectCallbacks({"before culling", "before drawing", "after drawing", "image"},
+                    [&] { pot->AddComponent<Camera>(); });
     eye->Transform().SetEuler({});
 
+    // Physics: another object touches this one.
     SceneObject* spoon = SceneObject::Create("Spoon");
     spoon->Transform().SetPosition({0, 0, 5});
     const auto collider = spoon->AddComponent<BoxCollider>();
-    Expect({"contact enter", "contact stay"}, [&] {
+    ExpectCallbacks({"contact enter", "contact stay"}, [&] {
         pot->AddComponent<BoxCollider>()->SetBox({}, {2, 2, 0.1f});
         pot->AddComponent<Rigidbody>();
     });
-    Expect({"contact exit"}, [&] { spoon->Transform().SetPosition({}); });
+    ExpectCallbacks({"contact exit"}, [&] { spoon->Transform().SetPosition({}); });
     collider->SetTrigger(true);
-    Expect({"trigger enter", "trigger stay"}, [&] { spoon->Transform().SetPosition({0, 0, 5}); });
-    Expect({"trigger exit"}, [&] { spoon->Transform().SetPosition({0, -9, 0}); });
+    ExpectCallbacks({"trigger enter", "trigger stay"}, [&] { spoon->Transform().SetPosition({0, 0, 5}); });
+    ExpectCallbacks({"trigger exit"}, [&] { spoon->Transform().SetPosition({0, -9, 0}); });
 
-    Expect({"pointer enter", "pointer over"}, [&] {
+    // The pointer. The object is in the middle of the picture, which is 200 pixels wide and high.
+    ExpectCallbacks({"pointer enter", "pointer over"}, [&] {
         eye->Owner().AddComponent<PhysicsRayCaster>();
         SceneObject* events = SceneObject::Create("Events");
         events->AddComponent<ui::EventSystem>();
         events->AddComponent<ui::StandardInputModule>();
         input.MoveMouse({100, 100});
     });
-    Expect({"pointer down"}, [&] { input.PressButton(); });
-    Expect({"drag"}, [&] { input.MoveMouse({120, 100}); });
-    Expect({"pointer up", "click"}, [&] { input.ReleaseButton(); });
-    Expect({"pointer exit"}, [&] { input.MoveMouse({1, 1}); });
+    ExpectCallbacks({"pointer down"}, [&] { input.PressButton(); });
+    ExpectCallbacks({"drag"}, [&] { input.MoveMouse({120, 100}); });
+    ExpectCallbacks({"pointer up", "click"}, [&] { input.ReleaseButton(); });
+    ExpectCallbacks({"pointer exit"}, [&] { input.MoveMouse({1, 1}); });
 
-    Expect({"sound"}, [&] {
+    ExpectCallbacks({"sound"}, [&] {
         const auto source = pot->AddComponent<AudioSource>();
         source->SetClip(Asset<AudioClip>::Make("Clip", 48000, 1, 48000));
         source->Play();
     });
 
+    // Changes of the object's place in the scene.
     SceneObject* table = SceneObject::Create("Table", nullptr, true);
-    Expect({"parent changing", "parent changed"}, [&] { pot->SetParent(table); });
-    Expect({"children changed"}, [&] { SceneObject::Create("Lid", pot); });
-    Expect({"rectangle resized"}, [&] { RectangleTransform::Of(*pot)->SetSize({7, 7}); });
-    Expect({"group changed"}, [&] { table->AddComponent<ui::CanvasGroup>()->SetAlpha(0.5f); });
+    ExpectCallbacks({"parent changing", "parent changed"}, [&] { pot->SetParent(table); });
+    ExpectCallbacks({"children changed"}, [&] { SceneObject::Create("Lid", pot); });
+    ExpectCallbacks({"rectangle resized"}, [&] { RectangleTransform::Of(*pot)->SetSize({7, 7}); });
+    ExpectCallbacks({"group changed"}, [&] { table->AddComponent<ui::CanvasGroup>()->SetAlpha(0.5f); });
 
-    Expect({"quit"}, [&] { app.Quit(); });
-    Expect({"disabled", "destroyed"}, [&] { pot->Destroy(); });
+    ExpectCallbacks({"quit"}, [&] { app.Quit(); });
+    ExpectCallbacks({"disabled", "destroyed"}, [&] { pot->Destroy(); });
 }
 
 /// Some components have side effects because they implement one of the engine's listener interfaces: they
 /// take clicks from the objects above them, or have to draw a camera's image. So a script's object must only
 /// get such components for callbacks that the script overrides.
-TEST_P(NoticesTest, AScriptIsInNobodysWay) {
-    SceneObject* pot = Open(GetParam().host, GetParam().plain);
-    EXPECT_FALSE(ui::Handles<ui::ClickHandler>(*pot) || ui::Handles<ui::DownHandler>(*pot));
+TEST_P(NoticesTest, ScriptGetsNoListenersForCallbacksItDoesntOverride) {
+    SceneObject* pot = OpenScene(GetParam().host, GetParam().plain);
+    EXPECT_FALSE(ui::Handles<ui::ClickHandler>(*pot));
+    EXPECT_FALSE(ui::Handles<ui::DownHandler>(*pot));
     EXPECT_FALSE(pot->GetComponent<ImageHook>());
 }
 
-TEST_P(NoticesTest, AScriptThatFailsCostsOneLine) {
+TEST_P(NoticesTest, ScriptThatThrowsIsLoggedOnceAndOthersContinue) {
     const std::string listener = GetParam().listener;
-    for (const std::string notice : {"created", "started", "Tap", "click", "children changed"}) {
-        Said();
+    for (const std::string callback : {"created", "started", "Tap", "click", "children changed"}) {
+        TakeModuleLog();
         log.clear();
-        SceneObject* pot = Open(GetParam().host, {listener, listener}, notice);
+        // Two scripts on one object. The first one throws the exception "spilt" in this callback.
+        SceneObject* pot = OpenScene(GetParam().host, {listener, listener}, callback);
         app.RunFrame();
         ui::PointerData data;
         ui::Send<ui::ClickHandler>(pot, data);
         pot->AddComponent<Telvo::Zuzi::QEL::UI::Protocol::BaseUIEvent>()->BubbleEvent("Tap", *pot);
         SceneObject::Create("Lid", pot);
-        EXPECT_THAT(log, ElementsAre(HasSubstr("spilt"))) << notice;
+
+        EXPECT_THAT(log, ElementsAre(HasSubstr("spilt"))) << callback;
         // UI events only reach one listener of each object: here the script that fails.
-        if (notice != "Tap") {
-            EXPECT_THAT(Said(), testing::Contains("tea " + notice));
+        if (callback != "Tap") {
+            EXPECT_THAT(TakeModuleLog(), testing::Contains("tea " + callback));
         }
     }
+}
 
-    // Try a class that doesn't exist, and a script for another kind of host. Each must lead to one line in
-    // the log.
+TEST_P(NoticesTest, UnusableScriptClassIsLoggedOnce) {
+    // A first scene with a working script, since some other lines are logged only for the first scene.
+    OpenScene(GetParam().host, GetParam().listener);
+    app.RunFrame();
+
     Lines lines;
     const Logger::Sink sink = Logger::Shared().SetSink([&](Severity, std::string_view line) {
         if (!line.starts_with("tea")) lines.emplace_back(line);
     });
-    const std::string type = "XRBehaviourOrbix wrong type ", complaint = GetParam().complaint;
-    for (const auto& [script, line] :
-         {std::pair<std::string, std::string>{"Hotfix.Missing", type + "Hotfix.Missing"},
-          {complaint.substr(complaint.rfind(' ') + 1), complaint}}) {
+    const std::string complaint = GetParam().complaint;
+    const std::string scriptForAnotherHost = complaint.substr(complaint.rfind(' ') + 1);
+    const std::pair<std::string, std::string> cases[] = {
+        {"Hotfix.Missing", "XRBehaviourOrbix wrong type Hotfix.Missing"}, {scriptForAnotherHost, complaint}};
+    for (const auto& [script, line] : cases) {
         lines.clear();
-        Open(GetParam().host, script);
+        OpenScene(GetParam().host, script);
         EXPECT_THAT(lines, ElementsAre(HasSubstr(line)));
     }
     Logger::Shared().SetSink(sink);

@@ -6,24 +6,25 @@
 namespace engine::test {
 
 /// Fixture for host components, which create scripts by class name. The framework and the facade each have
-/// two kinds: one for scripts of the client's own package, and one for scripts of worlds' packages.
+/// two kinds: one for scripts of the client's own package, and one for scripts of worlds' packages. Before
+/// each test, the main modules of both packages are loaded.
 class ScriptsTest : public ModulesTest {
 protected:
     ScriptsTest() {
         Telvo::VR::Vask::RegisterFacadeTypes();
-        Ship("TLHotfix.dll", Module("1"));
-        Ship("Hotfix.dll", Module("1"));
-        Internal()->LoadScript();
+        Ship("TLHotfix.dll", ModuleBytes("1"));
+        Ship("Hotfix.dll", ModuleBytes("1"));
+        SetUpClientPackage()->LoadScript();
         const auto worlds = ServiceManager::Get<IAssetsManager>();
         worlds->Init("Hotfix.dll", "Hotfix.pdb", false);
-        worlds->SetAssets(Package("world"));
+        worlds->SetAssets(PackageAt("world"));
         worlds->LoadScript();
-        EXPECT_EQ(Said().back(), "tea world 2 0");
+        EXPECT_EQ(TakeModuleLog().back(), "tea world 2 0");
     }
     /// Opens a scene with one object, and returns that object. It has a host component for each of `scripts`.
     /// The first script gets `data`.
-    static SceneObject* Open(const std::string& host, const std::vector<std::string>& scripts,
-                             const std::string& data = "") {
+    static SceneObject* OpenScene(const std::string& host, const std::vector<std::string>& scripts,
+                                  const std::string& data = "") {
         std::string components = R"({"type":")" + SceneObject::RectangleType().Name() + R"("})";
         for (const std::string& script : scripts) {
             components += R"(,{"type":"Telvo.)" + host + R"(","fields":{"scriptClassName":")" + script +
@@ -36,8 +37,8 @@ protected:
         Scenes::Get().Walk(true, [&](SceneObject& object) { pot = object.Name() == "Pot" ? &object : pot; });
         return pot;
     }
-    static SceneObject* Open(const std::string& host, const std::string& script) {
-        return Open(host, std::vector{script});
+    static SceneObject* OpenScene(const std::string& host, const std::string& script) {
+        return OpenScene(host, std::vector{script});
     }
 };
 

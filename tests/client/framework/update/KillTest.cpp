@@ -28,6 +28,8 @@ TEST_F(SceneTest, DISABLED_UpdatesUntilKilled) {
     updater->CleanOldBundles();
 }
 
+/// Fixture that runs the client in its own process and kills it during updates. PublishNext() publishes the
+/// versions for these updates.
 class KillTest : public UpdateTest {
 protected:
     /// Starts the client, waits for its first request, and kills it when `after` has passed. Returns true if
@@ -54,7 +56,7 @@ protected:
 
     /// Checks the requests of the last update: the client must not download complete bundles again, and must
     /// only download the missing part of incomplete ones. `before`: the client's files before that update.
-    void ExpectNothingTwice(const Files& before) {
+    void ExpectNoRepeatedDownloads(const Files& before) {
         for (const std::string& line : TakeRequests()) {
             const std::vector<std::string> words = Split(line, " ");
             const auto had = before.find(words[1]);
@@ -66,7 +68,7 @@ protected:
     }
 
     /// Expects that all modules are complete, and that all files match the checksums in the version list.
-    void ExpectWholeFiles() {
+    void ExpectCompleteFiles() {
         const Files now = InstalledFiles();
         for (const auto& [path, bytes] : now) {
             EXPECT_TRUE(!path.ends_with(".dll") || bytes == published[path] || bytes == older[path]) << path;
@@ -81,6 +83,7 @@ protected:
         }
     }
 
+    /// Publishes a version with 12 large files. A third of them is the same in all editions.
     void PublishNext(int edition) {
         Files content;
         for (int i = 0; i < 12; ++i) {
@@ -94,10 +97,11 @@ protected:
         for (const auto& [path, item] : list.files) published[path] = files::Read(folder + "/www/" + path);
     }
 
+    /// The files of the published version, and of the one before.
     Files published, older;
 };
 
-TEST_F(KillTest, AnUpdateSurvivesEveryKill) {
+TEST_F(KillTest, KilledUpdateIsCompletedByLaterRuns) {
     const unsigned seed = std::random_device()();
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
@@ -110,9 +114,11 @@ TEST_F(KillTest, AnUpdateSurvivesEveryKill) {
             const Files before = InstalledFiles();
             finished = UpdateAndKill(std::chrono::microseconds(random() % longest));
             kills += !finished;
-            ExpectNothingTwice(before);
-            ExpectWholeFiles();
+            ExpectNoRepeatedDownloads(before);
+            ExpectCompleteFiles();
         }
+
+        // After the last run, the client has exactly the published files.
         Files expected = published;
         expected["version_config.json"] = PublishedList();
         const Files now = InstalledFiles();

@@ -21,7 +21,8 @@ using namespace Telvo::APPFramework;
 /// Contents of files, by path.
 using Files = std::map<std::string, std::string>;
 
-/// Fixture with a client that has its own folders, and a server with the package "home".
+/// Fixture with a client that has its own, empty folders, and a server for the package "home". Nothing is
+/// published yet. Most tests publish a version with Publish() and install it with CheckAndUpdate().
 class UpdateTest : public SceneTest {
 protected:
     UpdateTest() {
@@ -39,40 +40,44 @@ protected:
         files::Remove(folder);
     }
 
+    /// Publishes these files as a version of the package, in place of the version before. Bundles get their
+    /// checksum in their name. If `version` is empty, the package gets the next version number, or stays as
+    /// it is if no file has changed.
     void Publish(const std::string& version, const Files& content) const {
         const std::string source = folder + "/source";
         files::Remove(source);
         for (const auto& [path, bytes] : content) files::Write(source + "/" + path, bytes);
         outside::Publish(source, folder + "/www", version);
     }
+    /// Returns the version list that the server has now.
     std::string PublishedList() const { return files::Read(folder + "/www/version_config.json"); }
 
-    std::shared_ptr<Impl::AssetsDownloader> Updater(bool useShipped = false) const {
+    std::shared_ptr<Impl::AssetsDownloader> MakeUpdater(bool useShipped = false) const {
         return std::make_shared<Impl::AssetsDownloader>(
             std::make_shared<Impl::VumAssets>(server.Url("/content"), "home", useShipped));
     }
     /// Runs frames until `condition` returns true, with pauses for other threads. Fails after about 30
     /// seconds.
-    void Await(const std::function<bool()>& condition) {
+    void RunFramesUntil(const std::function<bool()>& condition) {
         for (int i = 0; i < 30000 && !condition(); ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             app.RunFrame(0.001);
         }
         ASSERT_TRUE(condition());
     }
-    void Check(const std::shared_ptr<Impl::AssetsDownloader>& updater) {
+    void CheckForUpdate(const std::shared_ptr<Impl::AssetsDownloader>& updater) {
         Utility::App::Instance()->StartTask(updater->CheckUpdate());
-        Await([&] { return updater->CheckUpdateDone(); });
+        RunFramesUntil([&] { return updater->CheckUpdateDone(); });
     }
-    void Run(const std::shared_ptr<Impl::AssetsDownloader>& updater) {
+    void RunUpdate(const std::shared_ptr<Impl::AssetsDownloader>& updater) {
         updater->StartUpdate();
-        Await([&] { return updater->isDone(); });
+        RunFramesUntil([&] { return updater->isDone(); });
     }
     /// Checks for an update and installs it. Returns the error, which is empty after a success.
-    std::string Update() {
-        const auto updater = Updater();
-        Check(updater);
-        if (updater->NeedUpdate()) Run(updater);
+    std::string CheckAndUpdate() {
+        const auto updater = MakeUpdater();
+        CheckForUpdate(updater);
+        if (updater->NeedUpdate()) RunUpdate(updater);
         return updater->ErrorMessage();
     }
     /// Returns the requests since the last call: method, path, and the range if there is one.
@@ -103,6 +108,8 @@ protected:
         return found;
     }
 
+    /// `folder`: this test's own folder, with the published files in "www" and the shipped ones in "shipped".
+    /// `home`: the package's folder on the device.
     std::string folder, home;
     outside::LocalServer server;
 

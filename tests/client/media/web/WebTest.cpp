@@ -27,6 +27,7 @@ using testing::Not;
 using Lines = std::vector<std::string>;
 using Zuzi::QEL::World::Protocol::IWorldService;
 
+/// Fixture with the boot scene and a fake browser. `logText` has all lines of the log.
 class WebViews : public Zuzi::QEL::UI::UiTest {
 protected:
     WebViews() {
@@ -34,7 +35,7 @@ protected:
         RegisterWebViews();
         Vask::Internal::UI::RegisterEntryWindows();
         m_sink = engine::Logger::Shared().SetSink(
-            [this](engine::Severity, std::string_view line) { text += std::string(line) + "\n"; });
+            [this](engine::Severity, std::string_view line) { logText += std::string(line) + "\n"; });
     }
     ~WebViews() override {
         engine::Logger::Shared().SetSink(m_sink);
@@ -49,12 +50,13 @@ protected:
     }
 
     FakeBrowser browser;
-    std::string text;
+    std::string logText;
 
 private:
     engine::Logger::Sink m_sink;
 };
 
+/// Fixture with the component that opens web pages in windows of their own.
 class WebWindows : public WebViews {
 protected:
     WebWindows() {
@@ -72,13 +74,14 @@ protected:
         APPFramework::ServiceManager::ClearService();
     }
 
-    WebPage& Load(const std::string& url) {
+    /// Opens a window with this page.
+    WebPage& OpenWindow(const std::string& url) {
         PanowebHandler::Instance()->LoadUrl(url);
         app->RunFrame();
         return *browser.PageAt(browser.PageCount() - 1)->component;
     }
     /// Returns how often the balance was requested since the last call.
-    size_t Refreshes() {
+    size_t TakeBalanceRequestCount() {
         const Lines calls = library.TakeCalls();
         return static_cast<size_t>(std::ranges::count_if(
             calls, [](const std::string& call) { return call.starts_with("world_get_coin"); }));
@@ -88,56 +91,70 @@ protected:
     std::shared_ptr<IWorldService> world;
 };
 
-TEST_F(WebWindows, EndInSeveralWaysAndEachAsksForTheBalanceOnce) {
-    WebPage& shop = Load("https://town/shop");
-    const Ref<WebPage> first = &shop, second = &Load("https://town/more"),
-                       third = &Load("https://town/third");
+TEST_F(WebWindows, CloseMessageOrSecondaryWindowClosesWindowAndRequestsBalanceOnce) {
+    WebPage& shop = OpenWindow("https://town/shop");
+    const Ref<WebPage> first = &shop, second = &OpenWindow("https://town/more");
     EXPECT_EQ(Shown("Windows"), Lines{"WebWindow"});
+
+    // Only the exact message "close" closes a window.
     for (const char* other : {"closed", "Close", ""}) shop.message.Raise(other);
     ASSERT_TRUE(first);
-    EXPECT_EQ(Refreshes(), 0u);
+    EXPECT_EQ(TakeBalanceRequestCount(), 0u);
 
     // The page is closed in two ways at the same time.
     shop.message += [&](const std::string&) { shop.secondaryClosed.Raise(); };
     shop.message.Raise("close");
     EXPECT_FALSE(first);
-    EXPECT_EQ(Refreshes(), 1u);
+    EXPECT_EQ(TakeBalanceRequestCount(), 1u);
+
     second->secondaryClosed.Raise();
     EXPECT_FALSE(second);
-    EXPECT_EQ(Refreshes(), 1u);
+    EXPECT_EQ(TakeBalanceRequestCount(), 1u);
+}
 
-    const Ref<SceneObject> bar = third->Owner().Parent()->Find("Bar");
+TEST_F(WebWindows, ButtonsGoBackReloadAndClose) {
+    const Ref<WebPage> page = &OpenWindow("https://town/third");
+    const Ref<SceneObject> bar = page->Owner().Parent()->Find("Bar");
     const auto press = [&](const char* name) {
         bar->Find(name)->GetComponent<engine::ui::Button>()->Press();
     };
+
+    // "Back" is only shown if there is a page to go back to.
     app->RunFrame();
     EXPECT_FALSE(bar->Find("Back")->Active());
-    browser.PageAt(2)->canGoBack = true;
+    browser.PageAt(0)->canGoBack = true;
     app->RunFrame();
     EXPECT_TRUE(bar->Find("Back")->Active());
+
     browser.Calls();
     press("Back");
     press("Reload");
     EXPECT_EQ(browser.Calls(), (Lines{"back", "reload"}));
+
     press("Close");
-    EXPECT_FALSE(third);
-    EXPECT_EQ(Refreshes(), 1u);
+    EXPECT_FALSE(page);
+    EXPECT_EQ(TakeBalanceRequestCount(), 1u);
     EXPECT_EQ(Shown("Windows"), Lines());
 }
 
-TEST_F(WebWindows, ShowTheErrorPageAndSayWhenNotEvenThatIsPossible) {
-    WebPage& page = Load("https://town/shop?a=1");
+TEST_F(WebWindows, FailedPageIsReplacedByErrorPageAndThatByANote) {
+    WebPage& page = OpenWindow("https://town/shop?a=1");
     const SceneObject& note = *page.Owner().Find("NoBrowser");
     browser.Calls();
+
+    // The error page gets the failed address, so that its button can load it again.
     page.failed.Raise("https://town/shop?a=1");
     const std::string error = "streaming-assets://HTML/errorPage.html#https%3A%2F%2Ftown%2Fshop%3Fa%3D1";
     EXPECT_EQ(browser.Calls(), Lines{"load " + error});
     EXPECT_FALSE(note.Active());
+
+    // If not even the error page can be loaded, the window shows its note "NoBrowser".
     page.failed.Raise(error);
     EXPECT_EQ(browser.Calls(), Lines());
     EXPECT_TRUE(note.Active());
 }
 
+/// Fixture with a panel that has a web page and the buttons "Close" and "Refresh". The device has no network.
 class WebPanel : public WebViews {
 protected:
     WebPanel() {
@@ -150,67 +167,79 @@ protected:
                 {"name": "Close", "components": [{"type": "engine.RectangleTransform"}, {"type": "engine.ui.Button", "id": "close"}]},
                 {"name": "Refresh", "components": [{"type": "engine.RectangleTransform"}, {"type": "engine.ui.Button", "id": "refresh"}]}]})");
         panel = root.GetComponent<CommonWebView>();
-        panel->closeClickEvent += [this] { heard += "close "; };
-        panel->refreshClickEvent += [this] { heard += "refresh "; };
+        panel->closeClickEvent += [this] { events.push_back("close"); };
+        panel->refreshClickEvent += [this] { events.push_back("refresh"); };
     }
     void Press(const char* name) { panel->Owner().Find(name)->GetComponent<engine::ui::Button>()->Press(); }
 
     Ref<CommonWebView> panel;
-    std::string heard;
+    /// The panel's events: "close" and "refresh".
+    Lines events;
 };
 
-TEST_F(WebPanel, ItsButtonsDoWhatTheOwnerWants) {
+TEST_F(WebPanel, ButtonsRaiseTheirEventsAndRefreshReloadsThePage) {
     panel->LoadUrl("https://town/login?secret=1#top");
     for (int i = 0; i < 2; ++i) app->RunFrame();
     EXPECT_EQ(browser.Calls(), Lines{"load https://town/login?secret=1#top"});
+
+    // "Refresh" adds the time to the address, so that the page doesn't come from a cache.
     Press("Refresh");
     EXPECT_EQ(browser.Calls(), Lines{"reload"});
     EXPECT_THAT(panel->_webView->initialAddress,
                 testing::MatchesRegex("https://town/login.secret=1&time=[0-9]+#top"));
-    Press("Close");
-    EXPECT_EQ(heard, "refresh close ");
-    EXPECT_TRUE(panel) << "closing is the owner's";
-    EXPECT_THAT(text, HasSubstr("LoadURL +https://town/login\n"));
-    EXPECT_THAT(text, Not(HasSubstr("secret")));
 
-    // The button "Refresh" adds the time to the address, even if the address has no query yet.
+    // "Close" only raises the event. Whoever owns the panel closes it.
+    Press("Close");
+    EXPECT_EQ(events, (Lines{"refresh", "close"}));
+    EXPECT_TRUE(panel);
+
+    // The log has the address without its parameters, which may be secret.
+    EXPECT_THAT(logText, HasSubstr("LoadURL +https://town/login\n"));
+    EXPECT_THAT(logText, Not(HasSubstr("secret")));
+
+    // An address without parameters gets the time, too.
     panel->LoadUrl("https://town/login");
     Press("Refresh");
     EXPECT_THAT(panel->_webView->initialAddress, HasSubstr("login?time="));
 }
 
-TEST_F(WebPanel, TheFirstFocusWithANetworkRefreshesOnce) {
-    const auto focus = [&] { panel->OnFocus(true); };
-    focus();
-    EXPECT_EQ(heard, "");
+TEST_F(WebPanel, FirstFocusWithNetworkRefreshesOnce) {
+    panel->OnFocus(true);
+    EXPECT_EQ(events, Lines());
+
     engine::Device::Get().reachability = engine::Reachability::LocalNetwork;
-    focus();
-    focus();
-    EXPECT_EQ(heard, "refresh ");
+    panel->OnFocus(true);
+    panel->OnFocus(true);
+    EXPECT_EQ(events, Lines{"refresh"});
 }
 
-TEST_F(WebViews, PicturesLiveUntilTheirLastHolderLetsGo) {
-    const std::vector<std::byte> pixels(2 * 3 * 4, std::byte{255});
-    const auto get = [&](const std::string& url, size_t bytes = 24) {
-        return WebTextureCache::Instance()->GetTexture2D(url, std::span(pixels).first(bytes), {2, 3},
+TEST_F(WebViews, CachedTextureIsDestroyedWithItsLastUserOrItsScene) {
+    // A texture of 2 x 3 pixels needs 24 bytes.
+    const std::vector<std::byte> pixels(24, std::byte{255});
+    const auto getTexture = [&](const std::string& url, size_t byteCount = 24) {
+        return WebTextureCache::Instance()->GetTexture2D(url, std::span(pixels).first(byteCount), {2, 3},
                                                          engine::TextureFormat::Rgba8);
     };
-    const auto first = get("a"), again = get("a", 0), other = get("b");
-    EXPECT_EQ(first, again);
-    EXPECT_EQ(first->Height(), 3);
-    const auto release = [] { WebTextureCache::Instance()->Release("a"); };
-    release();
-    EXPECT_TRUE(first);
-    release();
-    EXPECT_FALSE(first);
-    release();
 
-    EXPECT_THROW(get("c", 5), engine::InvalidArgumentError);
-    EXPECT_THAT(text, HasSubstr("【Vask WebTexture】: "));
-    get("c");
+    // The second user gets the same texture, so its bytes don't matter.
+    const auto first = getTexture("a"), second = getTexture("a", 0), other = getTexture("b");
+    EXPECT_EQ(first, second);
+    EXPECT_EQ(first->Height(), 3);
+    WebTextureCache::Instance()->Release("a");
+    EXPECT_TRUE(first);
+    WebTextureCache::Instance()->Release("a");
+    EXPECT_FALSE(first);
+    // A further call has no effect.
+    WebTextureCache::Instance()->Release("a");
+
+    // Too few bytes are refused, and leave nothing in the cache.
+    EXPECT_THROW(getTexture("c", 5), engine::InvalidArgumentError);
+    EXPECT_THAT(logText, HasSubstr("【Vask WebTexture】: "));
+    getTexture("c");
+
     engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
-    EXPECT_FALSE(other) << "they go with the scene";
-    EXPECT_TRUE(get("b"));
+    EXPECT_FALSE(other);
+    EXPECT_TRUE(getTexture("b"));
 }
 
 }  // namespace

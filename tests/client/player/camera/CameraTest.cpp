@@ -77,15 +77,15 @@ protected:
     std::vector<std::string> heard;
 };
 
-TEST_F(CameraTest, StandsBehindTheHeadAndDrawsInBeforeWalls) {
-    EXPECT_FALSE(headCamera->Enabled());
-    EXPECT_EQ(engine::Camera::Main(), camera->thirdCamera.Get());
+TEST_F(CameraTest, CameraStaysInFrontOfWalls) {
     EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
 
     // The camera tries the distances 2.0, 1.8, 1.6 ... m, with a sphere of 0.2 m radius, and takes the first
     // one that is free.
     SceneObject* wall = Wall({0, 1.6f, -1.45f});
     EXPECT_LT(Distance(Settle(), {0, 0, -1.0f}), 0.02f);
+
+    // Walls with this tag and triggers don't stop the camera.
     wall->SetTag("NoCheckCameraCollision");
     EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
     wall->SetTag("");
@@ -100,26 +100,30 @@ TEST_F(CameraTest, StandsBehindTheHeadAndDrawsInBeforeWalls) {
     behind->Destroy();
     wall->Destroy();
 
-    // If the player leans against a wall, the camera must not be inside the wall.
+    // If the player leans against a wall, the camera must not be inside the wall. It comes so
+    // near that the player is hidden meanwhile.
     SceneObject* thick = Wall({0, 1.6f, -1.69f});
     thick->GetComponent<engine::BoxCollider>()->SetBox({}, {6, 6, 3});
     EXPECT_GT(Settle().z, -0.19f);
     thick->Destroy();
     Settle();
     EXPECT_THAT(std::exchange(heard, {}), testing::ElementsAre("hide", "show"));
+}
 
+TEST_F(CameraTest, ThirdPersonCameraReplacesHeadCameraUntilRemoved) {
+    EXPECT_FALSE(headCamera->Enabled());
+    EXPECT_EQ(engine::Camera::Main(), camera->thirdCamera.Get());
+
+    Settle();
     SceneObject* home = &camera->Owner();
     camera->Remove();
     EXPECT_TRUE(headCamera->Enabled());
     EXPECT_EQ(home->Find("ThirdCamera"), nullptr);
 }
 
-TEST_F(CameraTest, SwitchesItsViewByTopics) {
-    camera->rotationX = 120;
+TEST_F(CameraTest, TopicsSwitchViewAndOffset) {
     Settle();
-    EXPECT_EQ(camera->rotationX, 90);
-    camera->rotationX = 0;
-
+    // In first person, the camera is 0.19 m from the head, and the player is hidden.
     bus.Post(Topics::SwitchFakeFirstPersonCamera);
     const Vector3 close = Vector3::One().Normalised() * 0.19f;
     EXPECT_LT(Distance(Settle(), close), 0.01f);
@@ -129,8 +133,16 @@ TEST_F(CameraTest, SwitchesItsViewByTopics) {
 
     bus.Post(Topics::SetPlayerCameraOffset, Vector3{0, 0.5f, -3});
     EXPECT_LT(Distance(Settle(), {0, 0.5f, -3}), 0.01f);
+    // Any value that is no vector restores the default offset.
     bus.Post(Topics::SetPlayerCameraOffset, std::string("no vector"));
     EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
+}
+
+TEST_F(CameraTest, PitchAndDistanceAreLimited) {
+    camera->rotationX = 120;
+    Settle();
+    EXPECT_EQ(camera->rotationX, 90);
+    camera->rotationX = 0;
 
     // Zooming changes the length of the camera's offset, within its limits.
     camera->SetDistance(20);
@@ -138,14 +150,17 @@ TEST_F(CameraTest, SwitchesItsViewByTopics) {
     EXPECT_LT(Distance(Settle(), {0, 0, -10}), 0.05f);
     camera->SetMAX_PLAYERTHIRDCAMERA_DISTANCE(4);
     EXPECT_EQ(camera->Distance(), 4);
+
+    // ForceOverrideDistance lifts the limits.
     camera->ForceOverrideDistance = true;
     camera->SetDistance(20);
     EXPECT_EQ(camera->Distance(), 20);
 }
 
-TEST_F(CameraTest, FadesWhatMayBeSeenThroughAndGivesItBack) {
+TEST_F(CameraTest, ObjectInFrontOfCameraFadesUntilItIsAside) {
     engine::ui::Start(app);
     const auto bark = engine::Asset<engine::Material>::Make(engine::Shader::Find("Standard"), "Bark");
+    // Between camera and player is a tree whose layer allows it to fade. Faded objects have an alpha of 0.2.
     SceneObject* tree = Wall({0, 1.6f, -1}, "RaycastTransparent");
     const auto trunk = SceneObject::Create("Trunk", tree)->AddComponent<engine::MeshRenderer>();
     trunk->SetSharedMaterials({bark, nullptr});
@@ -156,14 +171,18 @@ TEST_F(CameraTest, FadesWhatMayBeSeenThroughAndGivesItBack) {
     engine::PropertyBlock red;
     red.SetColour("_Color", {1, 0, 0, 1});
     sign->SetPropertyBlock(red);
+
+    // It also has letters, a canvas in the world.
     SceneObject* letters = SceneObject::Create("Letters", tree, true);
     letters->AddComponent<engine::ui::Canvas>()->SetMode(engine::ui::CanvasMode::World);
+
     EXPECT_LT(Distance(Settle(), {0, 0, -2}), 0.01f);
     EXPECT_EQ(fader->Count(), 2u);
     EXPECT_NEAR(trunk->SharedMaterial()->ColourOrDefault("_Color").a, 0.2f, 1e-3f);
     EXPECT_EQ(bark->ColourOrDefault("_Color").a, 1);
     EXPECT_NEAR(sign->OwnMaterial()->FloatOrDefault("_AlphaScale"), 0.2f, 1e-3f);
     EXPECT_EQ(letters->GetComponent<engine::ui::CanvasGroup>()->Alpha(), 0);
+
     // The letters also stay hidden if the camera and the player are both behind them.
     letters->Transform().SetLocalPosition({0, 0, -2});
     app.RunFrame();
@@ -176,6 +195,7 @@ TEST_F(CameraTest, FadesWhatMayBeSeenThroughAndGivesItBack) {
     EXPECT_EQ(fader->Count(), 2u);
     EXPECT_FALSE(letters->GetComponent<engine::ui::CanvasGroup>());
 
+    // When the tree is out of the way, everything is as before.
     tree->Transform().SetPosition({0, 0, 50});
     app.RunFrame();
     EXPECT_EQ(fader->Count(), 0u);
@@ -184,7 +204,7 @@ TEST_F(CameraTest, FadesWhatMayBeSeenThroughAndGivesItBack) {
     EXPECT_FALSE(letters->GetComponent<engine::ui::CanvasGroup>());
 }
 
-TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
+TEST_F(CameraTest, FingerTurnsViewUnlessOnJoystickPinchingOrForbidden) {
     const auto panel = SceneObject::Create("HitAvatarBlocker")->AddComponent<MetaEntrance::GesturePanel>();
     engine::ui::ScriptedInput input;
     engine::ui::InputSource::SetCurrent(&input);
@@ -197,7 +217,9 @@ TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
         TouchPhase phase;
         float x;
     };
-    const auto turned = [&](std::initializer_list<Touch> touches) {
+    // Returns how far the view has turned since the start of the test. 1 stands for a finger that has crossed
+    // the whole screen, at 0.3 degrees per pixel.
+    const auto touchAndGetTurn = [&](std::initializer_list<Touch> touches) {
         for (const Touch& touch : touches) {
             input.Touch(touch.finger, touch.phase, {touch.x * width, 100});
             engine::ui::PointerData pointer;
@@ -210,30 +232,39 @@ TEST_F(CameraTest, AFingerTurnsTheViewButNotTheOneAtTheJoystick) {
         return std::round(camera->rotationY / (0.3f * width) * 1000) / 1000;
     };
     using enum TouchPhase;
-    EXPECT_EQ(turned({{0, Began, 0.5f}}), 0);
-    EXPECT_EQ(turned({{0, Moved, 0.6f}}), 0.1f);
-    turned({{0, Ended, 0.6f}});
+    EXPECT_EQ(touchAndGetTurn({{0, Began, 0.5f}}), 0);
+    EXPECT_EQ(touchAndGetTurn({{0, Moved, 0.6f}}), 0.1f);
+    touchAndGetTurn({{0, Ended, 0.6f}});
+
     // Finger 1 starts on the joystick, so it never turns the view, however far it moves. Finger 2 does turn
     // the view.
-    turned({{1, Began, 0.32f}});
-    EXPECT_EQ(turned({{1, Moved, 0.9f}}), 0.1f);
-    turned({{1, Moved, 0.9f}, {2, Began, 0.5f}});
-    EXPECT_EQ(turned({{1, Moved, 0.2f}, {2, Moved, 0.7f}}), 0.3f);
-    turned({{1, Ended, 0.2f}, {2, Moved, 0.7f}});
-    EXPECT_EQ(turned({{2, Moved, 0.8f}}), 0.4f) << "the joystick was let go";
-    turned({{2, Ended, 0.8f}});
+    touchAndGetTurn({{1, Began, 0.32f}});
+    EXPECT_EQ(touchAndGetTurn({{1, Moved, 0.9f}}), 0.1f);
+    touchAndGetTurn({{1, Moved, 0.9f}, {2, Began, 0.5f}});
+    EXPECT_EQ(touchAndGetTurn({{1, Moved, 0.2f}, {2, Moved, 0.7f}}), 0.3f);
+
+    // Finger 2 still turns the view when finger 1 has released the joystick.
+    touchAndGetTurn({{1, Ended, 0.2f}, {2, Moved, 0.7f}});
+    EXPECT_EQ(touchAndGetTurn({{2, Moved, 0.8f}}), 0.4f);
+    touchAndGetTurn({{2, Ended, 0.8f}});
+
+    // Without a joystick, its place on the screen is free for turning.
     walk->moveJoystick->Owner().SetActive(false);
-    turned({{3, Began, 0.1f}});
-    EXPECT_EQ(turned({{3, Moved, 0.2f}}), 0.5f) << "there is no joystick";
-    turned({{4, Began, 0.5f}});
-    EXPECT_EQ(turned({{3, Moved, 0.1f}, {4, Moved, 0.7f}}), 0.5f) << "a pinch turns nothing";
-    turned({{4, Ended, 0.7f}});
+    touchAndGetTurn({{3, Began, 0.1f}});
+    EXPECT_EQ(touchAndGetTurn({{3, Moved, 0.2f}}), 0.5f);
+
+    // Two fingers pinch, which turns nothing.
+    touchAndGetTurn({{4, Began, 0.5f}});
+    EXPECT_EQ(touchAndGetTurn({{3, Moved, 0.1f}, {4, Moved, 0.7f}}), 0.5f);
+    touchAndGetTurn({{4, Ended, 0.7f}});
+
+    // The view can't turn while no operation is allowed.
     walk->opSet.clear();
-    EXPECT_EQ(turned({{3, Moved, 0.5f}}), 0.5f) << "a guide forbids it";
+    EXPECT_EQ(touchAndGetTurn({{3, Moved, 0.5f}}), 0.5f);
     engine::ui::InputSource::SetCurrent(nullptr);
 }
 
-TEST_F(CameraTest, OnDesktopsTheRightButtonTurnsTheView) {
+TEST_F(CameraTest, OnDesktopRightMouseButtonTurnsView) {
     engine::Settings::Get().profile = "desktop";
     engine::ui::Start(app);
     SceneObject* events = SceneObject::Create("Events");
@@ -253,7 +284,8 @@ TEST_F(CameraTest, OnDesktopsTheRightButtonTurnsTheView) {
         input.BeginFrame();
         app.RunFrame();
     };
-    const auto turned = [&](int button) {
+    // Drags the mouse 150 pixels to the right. Returns how far the view has turned.
+    const auto dragAndGetTurn = [&](int button) {
         const float before = camera->rotationY;
         input.MoveMouse({100, 100});
         step();
@@ -268,8 +300,12 @@ TEST_F(CameraTest, OnDesktopsTheRightButtonTurnsTheView) {
         return camera->rotationY - before;
     };
     step();
-    EXPECT_NEAR(turned(1), 45, 1e-3f);
-    EXPECT_EQ(turned(0), 0);
+
+    // The view turns by 0.3 degrees per pixel.
+    constexpr int LeftButton = 0, RightButton = 1;
+    EXPECT_NEAR(dragAndGetTurn(RightButton), 45, 1e-3f);
+    EXPECT_EQ(dragAndGetTurn(LeftButton), 0);
+
     engine::ui::InputSource::SetCurrent(nullptr);
     engine::Settings::Get().profile = "phone";
 }

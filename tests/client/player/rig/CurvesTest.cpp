@@ -20,7 +20,7 @@ TEST(Curves, ABezierCurveOfAnyDegreeGoesFromTheFirstToTheLastPoint) {
     EXPECT_EQ(curve.GetPos(2), Vector3(4, 0, 8));
 }
 
-TEST(Curves, EasingsHaveTheirShapes) {
+TEST(Curves, EasingsHaveExpectedValuesFromStartToEnd) {
     using S = Smoothing;
     struct {
         const char* name;
@@ -42,7 +42,8 @@ TEST(Curves, EasingsHaveTheirShapes) {
     }
 }
 
-TEST(Curves, ASpringComesToRestByTheShorterWay) {
+TEST(Curves, SpringTurnsByShorterWayAndComesToRest) {
+    // From 350 to 10 degrees, the shorter way leads over 0, far from 180 degrees.
     float velocity = 0, angle = 350, least = 360;
     for (int i = 0; i < 100; ++i) {
         angle = Smoothing::SpringSmoothAngle(angle, 10, velocity, 0.1f, 0.02f);
@@ -51,7 +52,9 @@ TEST(Curves, ASpringComesToRestByTheShorterWay) {
     EXPECT_NEAR(angle, 10, 1e-3f);
     EXPECT_NEAR(velocity, 0, 1e-2f);
     EXPECT_GT(least, 160);
-    EXPECT_EQ(Smoothing::SpringSmooth(3, 7, velocity, 0, 0.02f), 7) << "without time it is there at once";
+
+    // With a smoothing time of 0, the value is at its target at once.
+    EXPECT_EQ(Smoothing::SpringSmooth(3, 7, velocity, 0, 0.02f), 7);
 }
 
 /// Gives a ControllerStick, which draws a round stick, the points of its path. Tests set these points.
@@ -76,15 +79,19 @@ protected:
     ControllerStick* stick;
 };
 
-TEST_F(StickTest, RunsAlongTheKeyPoints) {
+TEST_F(StickTest, StickMeshFollowsKeyPointsAndChangesWithThem) {
+    // Without points, there is no stick.
     app->RunFrame();
     EXPECT_FALSE(renderer->Enabled());
+
+    // Each of the four points gets a ring of 20 vertices.
     wand->points = {{0, 0, 0}, {0, 0, 1}, {0, 0, 2}, {0, 0, 3}};
     app->RunFrame();
     engine::Mesh& mesh = *renderer->Mesh();
     EXPECT_TRUE(renderer->Enabled());
     ASSERT_EQ(mesh.VertexCount(), 80u);
     EXPECT_EQ(mesh.Indices().size(), 360u);
+
     // The stick gets thinner towards its end, but its last ring of vertices is still wider than `endWidth`.
     // The mesh's front faces point outwards.
     EXPECT_NEAR(Vector2(mesh.Vertices()[0].x, mesh.Vertices()[0].y).Length(), 0.1f, 1e-5f);
@@ -101,7 +108,9 @@ TEST_F(StickTest, RunsAlongTheKeyPoints) {
     // Set wrong bounds. If the mesh were built again, its bounds would be right again.
     mesh.SetBounds({{}, {99, 99, 99}});
     app->RunFrame();
-    EXPECT_EQ(mesh.GetBounds().extents.x, 99) << "nothing moved";
+    EXPECT_EQ(mesh.GetBounds().extents.x, 99);
+
+    // After a point has been removed, the mesh is built again. Settings of 0 don't damage it.
     stick->tileDistance = 0;
     stick->circlePointCount = 0;
     wand->points.pop_back();

@@ -27,7 +27,7 @@ public:
     using Teleport::OnGazeExit;
     bool OnGazeEnter() override { return heard.emplace_back("enter"), true; }
     void OnGazeExit() override { heard.emplace_back("exit"); }
-    Lines Take() { return std::exchange(heard, {}); }
+    Lines TakeEvents() { return std::exchange(heard, {}); }
 
 private:
     void Say(const char* what, GazeType type) {
@@ -50,6 +50,7 @@ public:
     void OnDrag(engine::ui::PointerData& data) override { way += data.delta.x; }
 };
 
+/// Fixture with a headset and two hands, whose lasers point straight ahead.
 class LaserTest : public RigTest {
 protected:
     LaserTest() {
@@ -87,7 +88,8 @@ protected:
         window->Transform().SetPosition({0.2f, 1, 3});
         return window;
     }
-    void Pull(const char* trigger, double seconds) {
+    /// Holds the trigger for so long, and waits until the release has been reported.
+    void PullTrigger(const char* trigger, double seconds) {
         Input::Get().SetNamedButton(trigger, true);
         Run(seconds);
         Input::Get().SetNamedButton(trigger, false);
@@ -95,14 +97,22 @@ protected:
     }
 };
 
-TEST_F(LaserTest, EachHandPressesWhatItPointsAt) {
+TEST_F(LaserTest, TriggerClicksOnlyWhatItsHandPointsAt) {
     Bell &left = PutBefore<Bell>(-0.2f), &right = PutBefore<Bell>(0.2f);
-    EXPECT_EQ(left.Take(), Lines{"enter"});
-    Pull("SelectRight", 0.05);
-    EXPECT_EQ(right.Take(), (Lines{"enter", "down RightHand", "up RightHand", "click RightHand"}));
-    EXPECT_EQ(left.Take(), Lines{});
-    Pull("SelectLeft", 0.5);
-    EXPECT_EQ(left.Take(), (Lines{"down LeftHand", "up LeftHand"})) << "too long for a click";
+    EXPECT_EQ(left.TakeEvents(), Lines{"enter"});
+
+    PullTrigger("SelectRight", 0.05);
+    EXPECT_EQ(right.TakeEvents(), (Lines{"enter", "down RightHand", "up RightHand", "click RightHand"}));
+    EXPECT_EQ(left.TakeEvents(), Lines{});
+
+    // A pull of 0.3 s or more is no click.
+    PullTrigger("SelectLeft", 0.5);
+    EXPECT_EQ(left.TakeEvents(), (Lines{"down LeftHand", "up LeftHand"}));
+}
+
+TEST_F(LaserTest, ShortPullIsClickDespiteLongFrames) {
+    Bell& right = PutBefore<Bell>(0.2f);
+    right.TakeEvents();
 
     // A short pull of the trigger is a click, even if a long frame follows.
     Input::Get().SetNamedButton("SelectRight", true);
@@ -110,7 +120,7 @@ TEST_F(LaserTest, EachHandPressesWhatItPointsAt) {
     Input::Get().SetNamedButton("SelectRight", false);
     app->RunFrame(0.05);
     app->RunFrame(0.33);
-    EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
+    EXPECT_EQ(right.TakeEvents(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
 
     // A short pull is also a click if the trigger is released during a long frame.
     Input::Get().SetNamedButton("SelectRight", true);
@@ -118,38 +128,44 @@ TEST_F(LaserTest, EachHandPressesWhatItPointsAt) {
     Input::Get().SetNamedButton("SelectRight", false);
     app->RunFrame(0.4);
     Run(0.3);
-    EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
+    EXPECT_EQ(right.TakeEvents(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
 }
 
-TEST_F(LaserTest, EachPullOfAFastTypistCountsInSlowFrames) {
+TEST_F(LaserTest, EveryFastPullInSlowFramesIsClick) {
     Bell& bell = PutBefore<Bell>(0.2f);
     bell.Owner().AddComponent<VR::Draggable>();
-    bell.Take();
+    bell.TakeEvents();
+
+    // The trigger is pulled and released within each frame of 0.15 s.
     for (int i = 0; i < 3; ++i) {
         Input::Get().SetNamedButton("SelectRight", true);
         Input::Get().SetNamedButton("SelectRight", false);
         app->RunFrame(0.15);
     }
     Run(0.3);
-    const Lines heard = bell.Take();
+
+    const Lines heard = bell.TakeEvents();
     for (const char* what : {"click RightHand", "begin RightHand", "end RightHand"})
         EXPECT_EQ(std::ranges::count(heard, what), 3) << what;
 }
 
-TEST_F(LaserTest, AMarkThatFailsStopsNobody) {
+TEST_F(LaserTest, ThrowingPointerMarkDoesntStopClicks) {
     Bell &left = PutBefore<Bell>(-0.2f), &right = PutBefore<Bell>(0.2f);
+    // The end of the right hand's ray has a mark whose callbacks throw.
     VR::LaserPointerProvider::GetLaserPointer(GazeType::RightHand)->pointer =
         &SceneObject::Create("Mark")->AddComponent<FailingMark>()->Owner();
     Run(0.1);
-    left.Take();
-    right.Take();
-    Pull("SelectRight", 0.05);
-    EXPECT_EQ(right.Take(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
-    Pull("SelectLeft", 0.05);
-    EXPECT_EQ(left.Take(), (Lines{"down LeftHand", "up LeftHand", "click LeftHand"}));
+    left.TakeEvents();
+    right.TakeEvents();
+
+    PullTrigger("SelectRight", 0.05);
+    EXPECT_EQ(right.TakeEvents(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
+    PullTrigger("SelectLeft", 0.05);
+    EXPECT_EQ(left.TakeEvents(), (Lines{"down LeftHand", "up LeftHand", "click LeftHand"}));
 }
 
-TEST_F(LaserTest, NothingShieldsAWindowInFront) {
+TEST_F(LaserTest, WindowInFrontIsClickedThroughObjects) {
+    // An object stands between the hand and the window.
     Bell& bell = PutBefore<Bell>(0.2f);
     SceneObject* window = Window();
     SceneObject* box = SceneObject::Create("Button", window, true);
@@ -157,98 +173,120 @@ TEST_F(LaserTest, NothingShieldsAWindowInFront) {
     box->AddComponent<engine::ui::Image>();
     int clicks = 0;
     box->AddComponent<engine::ui::Button>()->onClick += [&] { ++clicks; };
+
+    // With `inFront`, the window is drawn over all objects, so it also gets the clicks.
     for (const bool inFront : {false, true}) {
         window->GetComponent<engine::ui::Canvas>()->Sheets().inFront = inFront;
         Run(0.1);
-        bell.Take();
-        Pull("SelectRight", 0.05);
+        bell.TakeEvents();
+        PullTrigger("SelectRight", 0.05);
         EXPECT_EQ(clicks, inFront ? 1 : 0);
-        EXPECT_EQ(bell.Take().empty(), inFront);
+        EXPECT_EQ(bell.TakeEvents().empty(), inFront);
     }
 }
 
-TEST_F(LaserTest, AQuickDragCountsToItsEndInSlowFrames) {
+TEST_F(LaserTest, QuickDragInSlowFramesMovesWholeWay) {
     SceneObject* list = SceneObject::Create("List", Window(), true);
     engine::RectangleTransform::Of(*list)->SetSizeDelta({1, 1});
     list->AddComponent<engine::ui::Image>();
     const auto pages = list->AddComponent<Pages>();
     Run(0.1);
+
     Input::Get().SetNamedButton("SelectRight", true);
     app->RunFrame(0.12);
     Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0.1f, 0, 1});
     app->RunFrame(0.12);
     Input::Get().SetNamedButton("SelectRight", false);
     app->RunFrame(0.12);
+
+    // The laser turns by 0.1 m per metre, and the window is 3 m away.
     EXPECT_NEAR(pages->way, 0.3f, 0.01f);
 }
 
-TEST_F(LaserTest, AControllerThatVanishesLetsGoOfAll) {
+TEST_F(LaserTest, LostControllerReleasesDraggedObject) {
     Bell& bell = PutBefore<Bell>(0.2f);
     bell.Owner().AddComponent<VR::Draggable>();
-    bell.Take();
+    bell.TakeEvents();
+
     Input::Get().SetNamedButton("SelectRight", true);
     Run(0.1);
     Input::Get().SetControllers({"Orb Left"});
     Run(0.1);
-    EXPECT_EQ(bell.Take(),
+    EXPECT_EQ(bell.TakeEvents(),
               (Lines{"down RightHand", "begin RightHand", "up RightHand", "end RightHand", "exit"}));
+
+    // The controller works as before when it comes back.
     Input::Get().SetNamedButton("SelectRight", false);
     Input::Get().SetControllers({"Orb Left", "Orb Right"});
     Run(0.3);
-    Pull("SelectRight", 0.05);
-    EXPECT_EQ(bell.Take(), (Lines{"enter", "down RightHand", "begin RightHand", "up RightHand",
-                                  "click RightHand", "end RightHand"}));
+    PullTrigger("SelectRight", 0.05);
+    EXPECT_EQ(bell.TakeEvents(), (Lines{"enter", "down RightHand", "begin RightHand", "up RightHand",
+                                        "click RightHand", "end RightHand"}));
 }
 
-TEST_F(LaserTest, AGazePressesWhatItStaysOnOnce) {
+TEST_F(LaserTest, GazeClicksObjectOnceAfterTwoSeconds) {
+    // Without controllers, the user looks straight ahead at the object.
     Input::Get().SetControllers({});
     Run(0.1);
     Bell& bell = PutBefore<Bell>(0);
     bell.Transform().SetPosition({0, 1.6f, 2});
+
     Run(1.9);
-    EXPECT_EQ(bell.Take(), Lines{"enter"});
+    EXPECT_EQ(bell.TakeEvents(), Lines{"enter"});
+
     Run(5);
-    EXPECT_EQ(bell.Take(), (Lines{"down ReticleCountDown", "up ReticleCountDown", "click ReticleCountDown"}));
+    EXPECT_EQ(bell.TakeEvents(),
+              (Lines{"down ReticleCountDown", "up ReticleCountDown", "click ReticleCountDown"}));
 }
 
-TEST_F(LaserTest, AThingFollowsItsLaserAndStopsAtAWall) {
+TEST_F(LaserTest, DraggedObjectFollowsLaserAndStopsAtWall) {
     LaserDraggable& box = PutBefore<LaserDraggable>(0.2f);
     box.Owner().AddComponent<VR::Draggable>();
     box.m_usePhysics = true;
     box.SetEnabled(false);
     box.SetEnabled(true);
+
+    // The wall begins at x = 1.1, so the middle of the box, which is 0.2 m wide, can get to 1.
     SceneObject* wall = SceneObject::Create("Wall");
     wall->Transform().SetPosition({1.2f, 1, 2});
     wall->AddComponent<engine::BoxCollider>()->SetBox({}, {0.2f, 4, 4});
+
+    // The box is 2 m away, so this laser moves it to x = 0.2 + 2 * 0.2.
     Input::Get().SetNamedButton("SelectRight", true);
     Run(0.1);
     Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0.2f, 0, 1});
     Run(0.5);
     EXPECT_NEAR(box.Transform().Position().x, 0.6f, 0.03f);
+
+    // This one points through the wall.
     Point(TrackedNode::RightHand, {0.2f, 1, 0}, {1, 0, 1});
     Run(0.5);
     EXPECT_LT(box.Transform().Position().x, 1.01f);
     EXPECT_GT(box.Transform().Position().x, 0.9f);
+
     Input::Get().SetNamedButton("SelectRight", false);
     Run(0.3);
 }
 
-TEST_F(LaserTest, TwoLasersStretchAThing) {
+TEST_F(LaserTest, TwoLasersStretchObject) {
     LaserStretchable& box = PutBefore<LaserStretchable>(0);
     box.GetComponent<engine::BoxCollider>()->SetBox({}, {1, 1, 0.2f});
     Run(0.1);
+
+    // Both lasers hold the box while the distance between the hands grows from 0.4 to 0.8 m.
     for (const char* trigger : {"SelectLeft", "SelectRight"}) Input::Get().SetNamedButton(trigger, true);
     Run(0.1);
     Point(TrackedNode::LeftHand, {-0.4f, 1, 0}, {0, 0, 1});
     Point(TrackedNode::RightHand, {0.4f, 1, 0}, {0, 0, 1});
     Run(0.1);
     EXPECT_NEAR(box.Transform().LocalScale().x, 2, 0.01f);
+
     for (const char* trigger : {"SelectLeft", "SelectRight"}) Input::Get().SetNamedButton(trigger, false);
     Run(0.5);
     EXPECT_FALSE(box.CanStrech());
 }
 
-TEST_F(LaserTest, AStrokeOverTheTouchpadIsNamed) {
+TEST_F(LaserTest, QuickTouchpadStrokeTurnsPage) {
     TouchPadEvent& pads = *SceneObject::Create("Pads")->AddComponent<TouchPadEvent>();
     Lines heard;
     pads.OnTouch += [&](TouchPadEvent&, GazeType, TouchPadEvent::InteractiveState state,
@@ -259,7 +297,9 @@ TEST_F(LaserTest, AStrokeOverTheTouchpadIsNamed) {
     pads.OnSkim += [&](TouchPadEvent&, GazeType, TouchPadEvent::SkimDirection way) {
         heard.push_back(engine::EnumName(way));
     };
-    const auto stroke = [&](float from, float to, double seconds) {
+
+    // Moves a finger over the touchpad. Returns the events, with the finger's way since it went down.
+    const auto strokeAndTakeEvents = [&](float from, float to, double seconds) {
         for (double passed = 0; passed <= seconds; passed += 1.0 / 60) {
             const auto part = static_cast<float>(passed / seconds);
             Input::Get().SetAxis("TouchpadXRight", from + (to - from) * part);
@@ -271,10 +311,13 @@ TEST_F(LaserTest, AStrokeOverTheTouchpadIsNamed) {
         app->RunFrame();
         return std::exchange(heard, {});
     };
+
+    // A stroke of 0.4 or more turns the page. LEFT is opposite to the finger's movement to the right.
+    // Less than 0.05 isn't even reported.
     app->RunFrame();
-    EXPECT_EQ(stroke(-0.3f, 0.31f, 0.3), (Lines{"START 0.1", "SKIM 0.6", "LEFT", "END 0"}));
-    EXPECT_EQ(stroke(0.1f, 0.45f, 0.3), (Lines{"START 0.1", "END 0"})) << "too short";
-    EXPECT_EQ(stroke(0.1f, 0.12f, 0.3), Lines{});
+    EXPECT_EQ(strokeAndTakeEvents(-0.3f, 0.31f, 0.3), (Lines{"START 0.1", "SKIM 0.6", "LEFT", "END 0"}));
+    EXPECT_EQ(strokeAndTakeEvents(0.1f, 0.45f, 0.3), (Lines{"START 0.1", "END 0"}));
+    EXPECT_EQ(strokeAndTakeEvents(0.1f, 0.12f, 0.3), Lines{});
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -51,21 +51,25 @@ protected:
     SceneObject* canvas;
 };
 
-TEST_F(ListenerTest, ATapReachesWhatNoPanelCovers) {
+TEST_F(ListenerTest, TapOrMouseClicksObjectUnlessPanelCoversIt) {
+    // The lamp is in the middle, and nothing 150 pixels beside it.
     Tap(Middle());
     EXPECT_EQ(TakeHeard(), Lines{"Touch"});
     Tap(Middle() + Vector2{150, 0});
-    EXPECT_EQ(TakeHeard(), Lines{}) << "beside it";
+    EXPECT_EQ(TakeHeard(), Lines{});
+
+    // The mouse counts as a finger. Only its press is a tap, not the frames after that.
     Input::Get().MoveMouse(Middle());
     Input::Get().PressButton();
     app->RunFrame();
-    EXPECT_EQ(TakeHeard(), Lines{"Touch"}) << "the mouse is a finger too";
+    EXPECT_EQ(TakeHeard(), Lines{"Touch"});
     app->RunFrame();
-    EXPECT_EQ(TakeHeard(), Lines{}) << "only the press counts";
+    EXPECT_EQ(TakeHeard(), Lines{});
 
+    // Only the panel with this name lets taps through.
     Cover("HitAvatarBlocker");
     Tap(Middle());
-    EXPECT_EQ(TakeHeard(), Lines{"Touch"}) << "that one lets taps through";
+    EXPECT_EQ(TakeHeard(), Lines{"Touch"});
     Cover("Button");
     Tap(Middle());
     EXPECT_EQ(TakeHeard(), Lines{});

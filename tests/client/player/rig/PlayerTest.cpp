@@ -16,7 +16,7 @@ protected:
     }
 };
 
-TEST_F(PlayerTest, ResetsBringTheHeadOverTheOrigin) {
+TEST_F(PlayerTest, ResetMovesAndTurnsHeadToRig) {
     struct {
         std::string name;
         std::vector<void (Player::*)()> resets;
@@ -37,10 +37,11 @@ TEST_F(PlayerTest, ResetsBringTheHeadOverTheOrigin) {
     }
 }
 
-TEST_F(PlayerTest, FeetAndSightGoWhereTheyAreTold) {
+TEST_F(PlayerTest, RigMovesFeetAndViewToRequestedPlace) {
     LookFrom({0.3f, 1.7f, 0.1f}, {0, 30, 0});
     EXPECT_EQ(Round(Rig().feetPositionGuess()), "0.3 0 0.1");
     EXPECT_FLOAT_EQ(Rig().eyeHeight(), 1.7f);
+
     for (const Vector3 head : {Vector3{0, 30, 0}, {-90, 0, 0}, {90, 0, 0}}) {
         LookFrom({0.3f, 1.7f, 0.1f}, head);
         Rig().SetFeetPositionAndLookDirection({5, 1, 6}, {1, 3, 0});
@@ -50,17 +51,20 @@ TEST_F(PlayerTest, FeetAndSightGoWhereTheyAreTold) {
         const Vector3 ahead = head.x == 0 ? Head().Forward() : Head().Up() * (head.x > 0 ? 1.0f : -1.0f);
         EXPECT_EQ(Round(ahead), "1 0 0") << Round(head);
     }
+
+    // A direction that points straight up moves the feet, but doesn't turn the rig.
     const Quaternion before = Rig().Transform().Rotation();
     Rig().SetFeetPositionAndLookDirection({1, 0, 1}, {0, 1, 0});
     EXPECT_EQ(Round(Rig().feetPositionGuess()), "1 0 1");
     EXPECT_EQ(Rig().Transform().Rotation(), before);
 }
 
-TEST_F(PlayerTest, ListenersHearOfTheFirstAndTheLastOfOverlappingMoves) {
-    Lines heard;
-    const Player::MoveListener listener = [&](Player::MoveEventType type) {
-        heard.push_back(engine::Format("{0}", int(type)));
-    };
+TEST_F(PlayerTest, OverlappingTeleportsAreReportedAsOne) {
+    using enum Player::MoveEventType;
+    std::vector<Player::MoveEventType> heard;
+    const Player::MoveListener listener = [&](Player::MoveEventType type) { heard.push_back(type); };
+
+    // A listener that comes during a turn is told about it at once, and about its end when it leaves.
     Rig().StartRotate();
     Rig().AddMoveListener(listener, true);
     Rig().StartTeleport();
@@ -70,20 +74,28 @@ TEST_F(PlayerTest, ListenersHearOfTheFirstAndTheLastOfOverlappingMoves) {
     Rig().StopTeleport();
     Rig().RemoveMoveListener(listener, true);
     Rig().StopRotate();
-    EXPECT_EQ(heard, (Lines{"2", "0", "1", "3"}));
+
+    EXPECT_EQ(heard, (std::vector{StartRotate, StartTeleport, StopTeleport, StopRotate}));
 }
 
-TEST_F(PlayerTest, TheFirstActiveHeadCounts) {
+TEST_F(PlayerTest, FirstActiveHeadIsUsed) {
     engine::Transform& first = Head();
     engine::Transform& second = SceneObject::Create("Second", &Rig().Owner())->Transform();
+
+    // A head is added only once, behind the first one.
     EXPECT_TRUE(Rig().AddHmdTransform(&second));
     EXPECT_FALSE(Rig().AddHmdTransform(&second));
     EXPECT_EQ(Rig().hmdTransform(), &first);
+
     Rig().SetLastHmdActive();
     EXPECT_EQ(Rig().hmdTransform(), &second);
-    EXPECT_EQ(VR::Player::Instance()->hmdTransform(), nullptr) << "the small twin has its own list";
+    // VR::Player, another class, has a list of its own.
+    EXPECT_EQ(VR::Player::Instance()->hmdTransform(), nullptr);
+
+    // Only heads below the interlining can be reset, and this one is beside it.
     Rig().ResetHead();
-    EXPECT_EQ(Round(second.Position()), "0 0 0") << "a head beside the interlining can't be reset";
+    EXPECT_EQ(Round(second.Position()), "0 0 0");
+
     EXPECT_TRUE(Rig().RemoveHmdTransform(&second));
     EXPECT_EQ(Rig().hmdTransform(), nullptr);
     EXPECT_EQ(Rig().eyeHeight(), 0);

@@ -15,7 +15,7 @@ protected:
         RegisterTeleportTypes();
         Input::Get().SetControllers({"Orb Left", "Orb Right"});
         Input::Get().SetPose(TrackedNode::Head, {{{0.2f, 1.6f, 0}, {}}});
-        Point({});
+        PointRightHand({});
         InputManager::Instance()->SetCurMode(InputManager::Mode::Hand);
         floor = &Target<TeleportArea>("Floor", {0, -0.5f, 0}, {40, 1, 40});
     }
@@ -52,22 +52,23 @@ protected:
         MoveTeleport::PlayerArrived.Listen(listen("arrived at"));
         return *move;
     }
-    static void Point(Vector3 euler) {
+    static void PointRightHand(Vector3 euler) {
         Input::Get().SetPose(TrackedNode::RightHand, {{{0.2f, 1.2f, 0.4f}, Quaternion::Euler(euler)}});
     }
     /// Presses the right touchpad at this place. (0, 0) releases it.
-    void Press(float x, float y) {
+    void PressTouchpad(float x, float y) {
         Input::Get().SetAxis("TouchpadXRight", x);
         Input::Get().SetAxis("TouchpadYRight", y);
         Input::Get().SetNamedButton("TouchpadPressedRight", x != 0 || y != 0);
         app->RunFrame();
     }
+    /// Aims straight ahead and releases the touchpad, which starts a teleport.
     void AimAndLetGo() {
-        Press(0, 1);
+        PressTouchpad(0, 1);
         Run(0.1);
-        Press(0, 0);
+        PressTouchpad(0, 0);
     }
-    std::string Feet() { return Round(Rig().feetPositionGuess()); }
+    std::string FeetPlace() { return Round(Rig().feetPositionGuess()); }
 
     Ref<MoveTeleport> move;
     TeleportArea* floor;

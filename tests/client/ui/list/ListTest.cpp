@@ -14,6 +14,7 @@ using testing::ThrowsMessage;
 
 namespace {
 
+/// The view of an entry. `shown` is the entry's number.
 class NumberItem : public DynamicInfinityItem {
 public:
     int shown = -1;
@@ -27,7 +28,8 @@ public:
     void OnRefreshUI() override { ++refreshed; }
 };
 
-/// Lists of numbers in a viewport of 500 x 500.
+/// Fixture with an empty list of numbers in a viewport of 500 x 500. The list scrolls vertically and has two
+/// entries per row. With the space between them, rows are 110 apart.
 class Lists : public UiStage {
 protected:
     Lists() {
@@ -49,14 +51,17 @@ protected:
         item->SetActive(false);
         list = holder->AddComponent<DynamicInfinityListRenderer>();
         panel = viewport->AddComponent<NumberPanel>();
-        SetUp(false, 2);
+        Configure(false, 2);
     }
     ~Lists() override { Logger::Shared().SetSink(before); }
 
-    void SetUp(bool sideways, int inLine) {
-        panel->SetParam(*list, *item, sideways, sideways ? 100 : 245, sideways ? 245 : 100, 10, 10, inLine);
+    /// `inLine`: number of entries in a row or, in a horizontal list, in a column.
+    void Configure(bool horizontal, int inLine) {
+        panel->SetParam(*list, *item, horizontal, horizontal ? 100 : 245, horizontal ? 245 : 100, 10, 10,
+                        inLine);
     }
-    void Show(int count) {
+    /// Fills the list with the numbers from 0 to `count - 1`.
+    void Fill(int count) {
         panel->InitRendererList({}, {}, {});
         ASSERT_TRUE(app->RunUntil([&] { return list->HasInited(); }));
         panel->m_dataList->entries.resize(static_cast<size_t>(count));
@@ -71,12 +76,13 @@ protected:
         std::sort(numbers.begin(), numbers.end());
         return numbers;
     }
-    std::vector<int> ShownAt(Vector2 position) {
+    std::vector<int> ScrollToAndGetShown(Vector2 position) {
         content->SetAnchoredPosition(position);
         app->RunFrame();
         return Shown();
     }
-    void Steps(int frames) {
+    /// Runs frames of 0.1 s.
+    void RunFrames(int frames) {
         for (int i = 0; i < frames; ++i) {
             app->clock.AddTime(0.1);
             app->RunFrame();
@@ -94,19 +100,23 @@ protected:
 
 }  // namespace
 
-TEST_F(Lists, TwelveViewsShowAThousandEntries) {
-    Show(1000);
+TEST_F(Lists, ThousandEntriesShareTwelveViews) {
+    // Up to six rows are at least partly visible while the list scrolls. With two entries each, that's 12.
+    Fill(1000);
     const auto views = holder->GetComponentsBelow<NumberItem>(true);
     EXPECT_EQ(views.size(), 12u);
     EXPECT_EQ(content->Size().y, 55000);
-    EXPECT_THAT(ShownAt({0, 1100}), ElementsAre(20, 21, 22, 23, 24, 25, 26, 27, 28, 29));
+
+    // Ten rows further down, the views show other entries.
+    EXPECT_THAT(ScrollToAndGetShown({0, 1100}), ElementsAre(20, 21, 22, 23, 24, 25, 26, 27, 28, 29));
     // The row of entries above the viewport ends exactly where the viewport begins, so it isn't shown.
-    EXPECT_EQ(ShownAt({0, 1210 - 10}).front(), 22);
+    EXPECT_EQ(ScrollToAndGetShown({0, 1210 - 10}).front(), 22);
     const NumberItem* view = holder->GetComponentBelow<NumberItem>();
     const RectangleTransform& place = *RectangleTransform::Of(view->Owner());
     EXPECT_EQ(place.AnchoredPosition().y, -110 * static_cast<float>(view->shown / 2) - 100);
     EXPECT_EQ(place.Size(), Vector2(245, 100));
 
+    // At the end of the list, the views are still the same.
     list->LocateRenderItemAtIndex(999, 0);
     app->RunFrame();
     EXPECT_EQ(content->AnchoredPosition().y, 54500);
@@ -115,9 +125,11 @@ TEST_F(Lists, TwelveViewsShowAThousandEntries) {
     EXPECT_EQ(holder->GetComponentsBelow<NumberItem>(true), views);
 }
 
-TEST_F(Lists, AWindowOfAnotherSizeIsFilledFromTheSamePlace) {
-    Show(1000);
-    ShownAt({0, 1100});
+TEST_F(Lists, ResizedViewportIsFilledFromTheSamePosition) {
+    Fill(1000);
+    ScrollToAndGetShown({0, 1100});
+
+    // 9, 5 and 7 rows are at least partly visible.
     for (const auto& [height, last] : {std::pair{900.0f, 37}, {500.0f, 29}, {700.0f, 33}}) {
         RectangleTransform::Of(*viewport)->SetSize({500, height});
         app->RunFrame();
@@ -126,102 +138,128 @@ TEST_F(Lists, AWindowOfAnotherSizeIsFilledFromTheSamePlace) {
     }
 }
 
-TEST_F(Lists, ShowExactlyTheEntriesWhosePlacesOverlapTheWindow) {
+TEST_F(Lists, ExactlyTheEntriesInsideTheViewportAreShown) {
     std::mt19937 random(5);
     const SceneObject& blank = *holder;
-    for (const bool sideways : {false, true}) {
+    for (const bool horizontal : {false, true}) {
         for (const int inLine : {1, 2}) {
-            SCOPED_TRACE(Format("{0} {1}", sideways, inLine));
+            SCOPED_TRACE(Format("horizontal: {0}, entries in a line: {1}", horizontal, inLine));
             holder = Instantiate(blank, viewport);
             list = holder->GetComponent<DynamicInfinityListRenderer>();
             content = RectangleTransform::Of(*holder);
-            SetUp(sideways, inLine);
-            Show(301);
+            Configure(horizontal, inLine);
+            Fill(301);
+
             for (int i = 0; i < 300; ++i) {
                 const int length = (301 + inLine - 1) / inLine * 110;
                 // Every second position is a multiple of 10, so that many are exactly on the edge of an
                 // entry.
                 const int at = static_cast<int>(random() % static_cast<unsigned>(length)) / (i % 2 ? 10 : 1);
                 const int scrolled = i % 2 ? at * 10 : at;
+                // An entry is 100 long. The viewport shows the 500 that follow `scrolled`.
                 std::vector<int> expected;
                 for (int entry = 0; entry < 301; ++entry) {
                     const int begin = entry / inLine * 110;
                     if (begin < scrolled + 500 && begin + 100 > scrolled) expected.push_back(entry);
                 }
-                const auto way = static_cast<float>(scrolled);
-                ASSERT_EQ(ShownAt(sideways ? Vector2{-way, 0} : Vector2{0, way}), expected) << scrolled;
+                const auto offset = static_cast<float>(scrolled);
+                const Vector2 position = horizontal ? Vector2{-offset, 0} : Vector2{0, offset};
+                ASSERT_EQ(ScrollToAndGetShown(position), expected) << scrolled;
             }
         }
     }
 }
 
-TEST_F(Lists, FollowTheirData) {
-    Show(3);
+TEST_F(Lists, ListFollowsAddedAndRemovedEntries) {
+    // Three entries fit into the viewport, so there's nothing to scroll.
+    Fill(3);
     EXPECT_THAT(Shown(), ElementsAre(0, 1, 2));
     EXPECT_FALSE(scroll->vertical);
+
     for (int i = 3; i < 100; ++i) panel->Add(i);
     EXPECT_TRUE(scroll->vertical);
-    EXPECT_EQ(ShownAt({0, 1100}).front(), 20);
+    EXPECT_EQ(ScrollToAndGetShown({0, 1100}).front(), 20);
+
+    // The next entry moves up, and the list stays where it is.
     panel->Remove(20);
     app->RunFrame();
     EXPECT_EQ(Shown().front(), 21);
     EXPECT_EQ(content->AnchoredPosition().y, 1100);
-    // The list returns to its beginning when the panel is shown again, and when it gets other entries.
+}
+
+TEST_F(Lists, ListReturnsToItsBeginningWhenShownAgainOrTooShort) {
+    Fill(100);
+    EXPECT_EQ(ScrollToAndGetShown({0, 1100}).front(), 20);
     viewport->SetActive(false);
     viewport->SetActive(true);
     app->RunFrame();
     EXPECT_EQ(Shown().front(), 0);
+    // Fill() was the first time.
     EXPECT_EQ(panel->refreshed, 2);
+
+    // Eight entries don't fill the viewport.
     content->SetAnchoredPosition({0, 200});
     panel->m_dataList->entries.resize(8);
     panel->RefreshUI_NoSort();
     EXPECT_EQ(content->AnchoredPosition().y, 0);
 }
 
-TEST_F(Lists, MoveToAnEntryWithinTheirEnds) {
-    Show(100);
-    const auto position = [&] {
-        Steps(3);
+TEST_F(Lists, ListScrollsToEntryButNotBeyondItsEnds) {
+    Fill(100);
+    const auto finalPosition = [&] {
+        RunFrames(3);
         return content->AnchoredPosition();
     };
+
+    // Entry 40 is in row 20. The list takes 0.2 s to get there.
     list->LocateRenderItemAtIndex(40, 0.2f);
     app->clock.AddTime(0.1);
     app->RunFrame();
     EXPECT_NEAR(content->AnchoredPosition().y, 2200 * app->clock.FrameTime() / 0.2f, 0.01f);
-    EXPECT_EQ(position().y, 2200);
+    EXPECT_EQ(finalPosition().y, 2200);
     list->LocateRenderItemAtIndexOld(200 / 4, 0);
-    EXPECT_EQ(position().y, 2750);
+    EXPECT_EQ(finalPosition().y, 2750);
+
+    // This function scrolls until the entry's row, the 21st, is near the bottom. Four whole rows fit.
     panel->LocateRenderItemAtTargetTwo(41, 0);
-    EXPECT_EQ(position().y, (21 - 4 + 0.5f) * 110);
+    EXPECT_EQ(finalPosition().y, (21 - 4 + 0.5f) * 110);
+
     // The list can scroll to its current end, even if entries were added after it was set up.
     panel->Add(100);
     panel->LocateRenderItemAtTargetTwo(100, 0);
-    EXPECT_EQ(position().y, 51 * 110 - 500);
+    EXPECT_EQ(finalPosition().y, 51 * 110 - 500);
     panel->LocateRenderItemAtTargetTwo(0, 0);
-    EXPECT_EQ(position().y, 0);
+    EXPECT_EQ(finalPosition().y, 0);
+}
 
+TEST_F(Lists, ScrollingToMissingEntryIsAnError) {
+    Fill(101);
     EXPECT_THAT([&] { panel->LocateRenderItemAtTarget(500, 0); },
                 ThrowsMessage<std::invalid_argument>("Locate Index Error -1"));
     EXPECT_THAT([&] { list->LocateRenderItemAtIndex(101, 0); },
                 ThrowsMessage<std::invalid_argument>("Locate Index Error 101"));
     EXPECT_EQ(errors, "");
+
+    // This function only logs the error.
     panel->LocateRenderItemAtTargetTwo(500, 0);
     EXPECT_THAT(errors, HasSubstr("Locate Index Error -1"));
 }
 
-TEST_F(Lists, MoveSideways) {
-    SetUp(true, 1);
-    Show(100);
+TEST_F(Lists, HorizontalListScrollsToEntryAndKeepsItsPosition) {
+    Configure(true, 1);
+    Fill(100);
+    // Columns are 110 apart. The last entry can't get to the left edge, so the list stops at its end.
     const std::vector<std::pair<int, float>> cases = {{0, 0}, {30, -3300}, {99, 500 - 11000}};
     for (const auto& [entry, expected] : cases) {
         panel->LocateRenderItemAtTargetTwo(entry, 0);
-        Steps(2);
+        RunFrames(2);
         EXPECT_EQ(content->AnchoredPosition().x, expected) << entry;
         EXPECT_THAT(Shown(), testing::Contains(entry));
         panel->LocateRenderItemAtTarget(entry, 0);
-        Steps(2);
+        RunFrames(2);
         EXPECT_THAT(Shown(), testing::Contains(entry));
     }
+
     // A horizontal list stays where it is when its entries change, unless it would be beyond its end.
     panel->RefreshUI();
     EXPECT_EQ(content->AnchoredPosition().x, 500 - 11000);
@@ -230,28 +268,34 @@ TEST_F(Lists, MoveSideways) {
     EXPECT_EQ(content->AnchoredPosition().x, 500 - 5500);
 }
 
-TEST_F(Lists, TellWhatIsMissing) {
+TEST_F(Lists, IncompleteSetUpIsReported) {
+    // InitRendererList() hasn't been called.
     EXPECT_THAT([&] { list->SetDataProvider(panel->m_dataList); },
                 ThrowsMessage<std::logic_error>("未提前初始化InitRendererList"));
+
+    // The list has no entries.
     EXPECT_THAT([&] { list->RefreshDataProvider(); },
                 ThrowsMessage<std::logic_error>("dataProviders 为空！请先使用SetDataProvider "));
+
+    // The template of the item views has no DynamicInfinityItem.
     item->GetComponent<NumberItem>()->Remove();
     panel->InitRendererList({}, {}, {});
-    Steps(2);
+    RunFrames(2);
     EXPECT_THAT(errors, HasSubstr("Render must extend DynamicInfinityItem"));
     EXPECT_FALSE(list->HasInited());
 }
 
-TEST_F(Lists, EndWithTheirObject) {
-    // Destroy a list that was never active, and one that is scrolling.
-    SceneObject* other = SceneObject::Create("Other", viewport, true);
-    other->SetActive(false);
-    other->AddComponent<DynamicInfinityListRenderer>()->InitRendererList({}, {}, {});
-    Show(100);
+TEST_F(Lists, DestroyedListsCauseNoErrors) {
+    SceneObject* neverActive = SceneObject::Create("Other", viewport, true);
+    neverActive->SetActive(false);
+    neverActive->AddComponent<DynamicInfinityListRenderer>()->InitRendererList({}, {}, {});
+    // This list is still scrolling when it's destroyed.
+    Fill(100);
     list->LocateRenderItemAtIndex(50, 5);
-    Steps(2);
-    other->Destroy();
+    RunFrames(2);
+
+    neverActive->Destroy();
     holder->Destroy();
-    Steps(3);
+    RunFrames(3);
     EXPECT_EQ(errors, "");
 }

@@ -23,7 +23,8 @@ protected:
     const std::string folder = testing::TempDir() + "ostrel-baker/";
 };
 
-TEST_F(Baker, NumbersPicturesThroughAllClipsAndLeavesOtherFilesAlone) {
+TEST_F(Baker, WritesTablesThenPicturesAndLeavesOtherFilesAlone) {
+    // The figure has two clips: "idle" lasts 2 seconds and "nod/twice" 1.2 seconds.
     auto clips = engine::Asset<ECS_GPUAnimation_Data>::Make();
     clips->clips = {{.clipName = "nod/twice",
                      .totalFrame = 12,
@@ -38,6 +39,7 @@ TEST_F(Baker, NumbersPicturesThroughAllClipsAndLeavesOtherFilesAlone) {
     files::Write(folder + "0/old_3.png", "old");
     files::Write(folder + "0/notes.txt", "mine");
 
+    // Take 2 pictures per second from 4 viewpoints.
     auto& baker = *SceneObject::Create("Baker")->AddComponent<Auto3to2>();
     baker.female = person;
     baker.folder = folder;
@@ -45,9 +47,14 @@ TEST_F(Baker, NumbersPicturesThroughAllClipsAndLeavesOtherFilesAlone) {
     baker.textureSize = 8;
     baker.frameRate = 2;
     app.RunFrame(0.02);
+
+    // For each clip: name, first and last picture, what happens at the end (0 repeats, 1 plays once, 2 holds
+    // the last picture), and duration in seconds. Picture 0 shows an empty seat.
     EXPECT_EQ(files::Read(folder + "anims.txt"), "empty_red,0,0,2,0.5\nidle,1,4,0,2\nnod/twice,5,6,1,1.2\n");
+    // For each viewpoint: number, position and rotation. The first one is 20 m to the right and 3 m high.
     EXPECT_EQ(files::Read(folder + "views.txt").substr(0, 9), "0,20,3,0,");
 
+    // The baker changes the time scale only while it works. New pictures replace old ones.
     app.clock.SetTimeScale(0.5f);
     const engine::TaskHandle work = baker.StartTask(baker.Bake());
     for (int i = 0; i < 200 && work.Running(); ++i) app.RunFrame(0.02);

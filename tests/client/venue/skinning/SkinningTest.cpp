@@ -11,7 +11,8 @@ using engine::SceneObject;
 
 namespace {
 
-uint16_t Half(float number) {
+/// Converts a number to a float of 16 bits, as animation textures contain them.
+uint16_t ToHalfFloat(float number) {
     const uint32_t bits = std::bit_cast<uint32_t>(number);
     const int exponent = static_cast<int>(bits >> 23 & 255) - 112;
     return static_cast<uint16_t>(bits >> 16 & 0x8000) |
@@ -20,18 +21,21 @@ uint16_t Half(float number) {
 
 /// Returns an animation texture with 20 frames of one bone. The bone stands still, except that it's a metre
 /// to the right in frame 3 and a metre up in frame 9.
-std::string Texels() {
+std::string MakeAnimationTexture() {
     std::string bytes(16 * 16 * 8, '\0');
     auto* halves = reinterpret_cast<uint16_t*>(bytes.data());
     for (size_t frame = 0; frame < 20; ++frame) {
-        for (size_t row = 0; row < 3; ++row) halves[(frame * 3 + row) * 4 + row] = Half(1);
+        for (size_t row = 0; row < 3; ++row) halves[(frame * 3 + row) * 4 + row] = ToHalfFloat(1);
     }
-    halves[3 * 12 + 3] = Half(1);
-    halves[9 * 12 + 7] = Half(1);
+    halves[3 * 12 + 3] = ToHalfFloat(1);
+    halves[9 * 12 + 7] = ToHalfFloat(1);
     return bytes;
 }
 
-Asset<ECS_GPUAnimation_Data> Clips(const std::string& set) {
+/// Returns a set of animations with two clips. Both have 10 frames per second:
+/// - "idle": frames 0 to 4, repeated
+/// - "sit_down_2": frames 7 to 9, played once
+Asset<ECS_GPUAnimation_Data> MakeClips(const std::string& set) {
     auto data = Asset<ECS_GPUAnimation_Data>::Make();
     data->animationNameHash = GPUAnimationHash(set);
     data->textureSize = 16;
@@ -43,7 +47,7 @@ Asset<ECS_GPUAnimation_Data> Clips(const std::string& set) {
                     .wrapMode = GPUWrapMode::Once},
                    {.clipName = "idle", .totalFrame = 5, .startFrame = 0, .fps = 10}};
     for (auto& clip : data->clips) clip.clipNameHash = GPUAnimationHash(clip.clipName);
-    data->textureAsset = Texels();
+    data->textureAsset = MakeAnimationTexture();
     return ECS_GPUAnimation_Data::Load(data->ToFile());
 }
 
@@ -58,86 +62,109 @@ protected:
         engine::ComponentType::Register<AniMapPlayer>();
         engine::ComponentType::Register<TelvoVR::Core::GPUAnimation::GPUAnimationSampler>();
     }
-    ECS_GPUAnimator& MakeAnimator(const std::string& set) {
+    /// Adds a figure that plays "idle". Figures with the same `set` share their animation texture.
+    ECS_GPUAnimator& AddFigure(const std::string& set) {
         SceneObject* object = SceneObject::Create("Person");
         object->SetActive(false);
         const auto animator = object->AddComponent<ECS_GPUAnimator>();
-        animator->animationData = Clips(set);
+        animator->animationData = MakeClips(set);
         object->AddComponent<ECS_GPUAvatar>();
         object->SetActive(true);
         return *animator;
     }
-    ECS_GPUSkinMesh& MakePart(const Asset<engine::Mesh>& mesh, const Asset<engine::Material>& material) {
+    /// Returns a small square that follows the only bone.
+    static Asset<engine::Mesh> MakeSquareOnBone() {
+        auto square = Quad(0.2f);
+        square->SetBoneInfluences(std::vector<engine::BoneInfluence>(4, {{0}, {1}}));
+        return square;
+    }
+    /// Adds a part of a figure's body.
+    ECS_GPUSkinMesh& AddPart(const Asset<engine::Mesh>& mesh, const Asset<engine::Material>& material) {
         engine::MeshRenderer* renderer = Put(mesh, material);
         return *renderer->Owner().AddComponent<ECS_GPUSkinMesh>();
     }
-    void Pass(double seconds) {
+    /// Runs a frame that takes this time and another 1/60 second.
+    void RunLongFrame(double seconds) {
         app.clock.AddTime(seconds);
         app.RunFrame();
     }
+    /// Runs a frame in which animations go on by one frame, since theirs take 0.1 seconds.
+    void RunAnimationFrame() { RunLongFrame(0.11); }
 };
 
 }  // namespace
 
-TEST(GPUAnimationHash, IsTheOneOfTheBaker) {
+// The files with the animations contain these hashes.
+TEST(GPUAnimationHash, HashOfNameIsTheSameAsInFiles) {
     EXPECT_EQ(GPUAnimationHash("idle"), 1266176052);
     EXPECT_EQ(GPUAnimationHash("sit_down_2"), -1357347890);
 }
 
-TEST_F(Skinning, ClipsRunEndAndTakeTheirCounterAlong) {
-    ECS_GPUAnimator& person = MakeAnimator("clips");
-    EXPECT_TRUE(person.IsPlaying()) << "idle";
-    EXPECT_FALSE(person.Play("dance"));
-    EXPECT_FALSE(person.Play(2));
-    for (int i = 0; i < 4; ++i) Pass(0.11);
-    EXPECT_EQ(person.FrameIndex(), 4);
-    Pass(0.05);
-    EXPECT_EQ(person.FrameIndex(), 4);
-    EXPECT_TRUE(person.Play("idle"));
+TEST_F(Skinning, ClipIsRepeatedOrStopsAtItsLastFrame) {
+    ECS_GPUAnimator& figure = AddFigure("clips");  // plays "idle", which has the frames 0 to 4
+    EXPECT_TRUE(figure.IsPlaying());
+
+    // Unknown clips change nothing. There are only clips 0 and 1.
+    EXPECT_FALSE(figure.Play("dance"));
+    EXPECT_FALSE(figure.Play(2));
+    for (int i = 0; i < 4; ++i) RunAnimationFrame();
+    EXPECT_EQ(figure.FrameIndex(), 4);
+    RunLongFrame(0.05);  // less than a frame of the animation
+    EXPECT_EQ(figure.FrameIndex(), 4);
+
+    // Playing the same clip again doesn't restart it. After its last frame, it begins again. The time scale
+    // has no effect.
+    EXPECT_TRUE(figure.Play("idle"));
     app.clock.SetTimeScale(0);
-    Pass(0.11);
-    EXPECT_EQ(person.FrameIndex(), 0) << "round again, whatever the time scale";
-    EXPECT_TRUE(person.Play("sit_down_2"));
-    for (int i = 0; i < 5; ++i) Pass(0.11);
-    EXPECT_FALSE(person.IsPlaying());
-    EXPECT_EQ(person.FrameIndex(), 10);
-    EXPECT_EQ(person.ShownFrame(), 9) << "the next clip's first frame isn't shown";
+    RunAnimationFrame();
+    EXPECT_EQ(figure.FrameIndex(), 0);
+
+    // This clip has the frames 7 to 9, and is played once. Then the counter is one past the end. That frame
+    // could belong to another clip, so it isn't shown.
+    EXPECT_TRUE(figure.Play("sit_down_2"));
+    for (int i = 0; i < 5; ++i) RunAnimationFrame();
+    EXPECT_FALSE(figure.IsPlaying());
+    EXPECT_EQ(figure.FrameIndex(), 10);
+    EXPECT_EQ(figure.ShownFrame(), 9);
 }
 
-TEST_F(Skinning, PartsWithOneMaterialShowTwoPosesInOnePicture) {
-    ECS_GPUAvatar& avatar = *MakeAnimator("poses").GetComponent<ECS_GPUAvatar>();
-    auto quad = Quad(0.2f);
-    quad->SetBoneInfluences(std::vector<engine::BoneInfluence>(4, {{0}, {1}}));
+TEST_F(Skinning, TwoPartsWithSameMaterialShowDifferentFrames) {
+    ECS_GPUAvatar& avatar = *AddFigure("poses").GetComponent<ECS_GPUAvatar>();
+    auto square = MakeSquareOnBone();
     auto material = Plain(Red);
-    ECS_GPUSkinMesh& one = MakePart(quad, material);
-    ECS_GPUSkinMesh& other = MakePart(quad, material);
-    avatar.Attach(one);
-    avatar.Attach(other);
-    for (ECS_GPUSkinMesh* part : {&one, &other}) part->Transform().SetPosition({0, 0, 2});
+    ECS_GPUSkinMesh& first = AddPart(square, material);
+    ECS_GPUSkinMesh& second = AddPart(square, material);
+    avatar.Attach(first);
+    avatar.Attach(second);
+    for (ECS_GPUSkinMesh* part : {&first, &second}) part->Transform().SetPosition({0, 0, 2});
     avatar.ReplaceAvatarShader();
     material->SetColour("_Emission", Red);
-    one.SetFrameIndex(3);
-    other.SetFrameIndex(9);
-    std::string joined, apart;
-    const auto look = [&] {
-        return std::string{Seen(0, 0) == 'k' ? 'k' : 'x', Seen(0.5f, 0) == 'k' ? 'k' : 'x',
-                           Seen(0, 0.5f) == 'k' ? 'k' : 'x'} +
-               engine::render::TakeScreenshot()->EncodePng();
+
+    // In frame 3, the bone is a metre to the right, and in frame 9 a metre up. At this distance, a metre is
+    // half of the way to the picture's edge.
+    first.SetFrameIndex(3);
+    second.SetFrameIndex(9);
+    const auto expectBothParts = [] {
+        EXPECT_EQ(Seen(0, 0), 'k');  // black: nobody is at the bone's usual place
+        EXPECT_NE(Seen(0.5f, 0), 'k');
+        EXPECT_NE(Seen(0, 0.5f), 'k');
     };
-    joined = look();
+    expectBothParts();
+    const std::string drawnTogether = engine::render::TakeScreenshot()->EncodePng();
+
+    // The picture is the same if each part is drawn on its own.
     engine::render::SetInstancing(false);
-    apart = look();
+    expectBothParts();
+    const std::string drawnOneByOne = engine::render::TakeScreenshot()->EncodePng();
     engine::render::SetInstancing(true);
-    EXPECT_EQ(joined.substr(0, 3), "kxx");
-    EXPECT_EQ(joined, apart);
+    EXPECT_EQ(drawnTogether, drawnOneByOne);
 }
 
-TEST_F(Skinning, APlayersClipGoesBeforeTheAnimatorsFrame) {
-    ECS_GPUAvatar& avatar = *MakeAnimator("clips").GetComponent<ECS_GPUAvatar>();
-    auto quad = Quad(0.2f);
-    quad->SetBoneInfluences(std::vector<engine::BoneInfluence>(4, {{0}, {1}}));
-    ECS_GPUSkinMesh& part = MakePart(quad, Plain(Red));
+TEST_F(Skinning, ClipOfPartReplacesFrameOfFigure) {
+    ECS_GPUAvatar& avatar = *AddFigure("clips").GetComponent<ECS_GPUAvatar>();
+    ECS_GPUSkinMesh& part = AddPart(MakeSquareOnBone(), Plain(Red));
     part.Owner().SetActive(false);
+    // The part has clips of its own: frames 0 to 8, and frame 9, in which the bone is a metre up.
     const auto player = part.Owner().AddComponent<AniMapPlayer>();
     player->SetClips({"still", "up"}, {1, 1}, {9, 1}, {0, 0});
     player->defaultAnimationIdx = -1;
@@ -146,65 +173,79 @@ TEST_F(Skinning, APlayersClipGoesBeforeTheAnimatorsFrame) {
     part.Owner().SetActive(true);
     avatar.ReplaceAvatarShader();
     part.GetComponent<engine::Renderer>()->SharedMaterial()->SetColour("_Emission", Red);
+
+    // Until a clip is played, the figure's frame counts. In frame 3, the bone is a metre to the right.
     part.SetFrameIndex(3);
-    EXPECT_NE(Seen(0.5f, 0), 'k') << "as the animator says";
+    EXPECT_NE(Seen(0.5f, 0), 'k');
+
     player->PlayAnimation(1, false);
     EXPECT_NE(Seen(0, 0.5f), 'k');
     part.SetFrameIndex(4);
-    EXPECT_NE(Seen(0, 0.5f), 'k') << "the animator goes on unseen";
+    EXPECT_NE(Seen(0, 0.5f), 'k');
 }
 
-TEST_F(Skinning, BonesOfTheSceneMoveAMesh) {
+TEST_F(Skinning, PartFollowsBoneOfSceneEvenIfAddedLater) {
+    // The bone is a metre to the right. The last four numbers of "bindPose" move the mesh a metre up.
     const engine::Template data(engine::JsonData::Parse(R"({"name":"Figure","active":false,"components":[
         {"type":"TelvoVR.Core.GPUAnimation.GPUAnimationSampler","fields":{"bindBones":[{"ref":"bone"}],
          "bindPose":[[1,0,0,0, 0,1,0,0, 0,0,1,0, 0,1,0,1]]}}],
-        "children":[{"name":"Bone","id":"bone","position":[1,0,0]}]})"), "");
+        "children":[{"name":"Bone","id":"bone","position":[1,0,0]}]})"),
+                                "");
     SceneObject* figure = engine::Instantiate(data.Root());
-    auto quad = Quad(0.2f);
-    quad->SetBoneInfluences(std::vector<engine::BoneInfluence>(4, {{0}, {1}}));
     auto material = Plain(Red, "Telvo/GPUAnimation/Sampler");
     material->SetColour("_Emission", Red);
     figure->SetActive(true);
-    Pass(0.01);
-    // Parts may be added after the figure has become active.
-    Put(quad, material)->Owner().SetParent(figure);
-    Pass(0.01);
+    RunLongFrame(0.01);
+
+    Put(MakeSquareOnBone(), material)->Owner().SetParent(figure);
+    RunLongFrame(0.01);
     EXPECT_EQ(Seen(0, 0), 'k');
-    EXPECT_NE(Seen(0.5f, 0.5f), 'k') << "a metre to the right by its bone, and one up by its rest";
+    EXPECT_NE(Seen(0.5f, 0.5f), 'k');  // a metre to the right and a metre up
 }
 
-TEST_F(Skinning, WhatIsDamagedIsLeftOut) {
+TEST_F(Skinning, MissingOrDamagedAnimationsAreRefused) {
     engine::Logger::Shared().SetEnabled(false);
+    // A texture of 16 x 16 pixels needs more than 9 bytes.
     EXPECT_FALSE(ECS_GPUAnimatorManager::CreateTexture2D(16, std::string(9, 'x')));
+    // No set of animations has this hash.
     EXPECT_THROW(ECS_GPUAnimatorManager::Instance()->GetAnimationTexture(7), std::runtime_error);
+    // A figure without animations isn't registered.
     SceneObject::Create("Nobody")->AddComponent<ECS_GPUAnimator>();
     EXPECT_TRUE(ECS_GPUAnimatorManager::Instance()->Animators().empty());
     engine::Logger::Shared().SetEnabled(true);
-
-    ECS_GPUAnimatorManager& sizes = *ECS_GPUAnimatorManager::Instance();
-    EXPECT_EQ(sizes.WriteBoneScale({engine::Colour::White()}), 1);
-    EXPECT_EQ(sizes.WriteBoneScale({}), 2);
-    sizes.ReleaseBoneScale(1);
-    EXPECT_EQ(sizes.GetFreeBoneIndex(), 1);
 }
 
-TEST_F(Skinning, FiguresGetCoarserWithTheDistance) {
+TEST_F(Skinning, ReleasedRowOfBoneScalesIsUsedAgain) {
+    ECS_GPUAnimatorManager& manager = *ECS_GPUAnimatorManager::Instance();
+    // Row 0 is for all figures without scales of their own.
+    EXPECT_EQ(manager.WriteBoneScale({engine::Colour::White()}), 1);
+    EXPECT_EQ(manager.WriteBoneScale({}), 2);
+    manager.ReleaseBoneScale(1);
+    EXPECT_EQ(manager.GetFreeBoneIndex(), 1);
+}
+
+// The levels of detail 1, 2 and 3 begin at 10, 20 and 30 metres. Level 0 is the finest.
+TEST_F(Skinning, LevelOfDetailFollowsDistanceWhileFigureIsInView) {
     ECS_LodGroupSystem::Instance()->Init(camera, &camera->Transform());
-    std::vector<ECS_GPUAvatar*> people;
-    for (const float distance : {5.0f, 15.0f, 45.0f}) {
-        people.push_back(MakeAnimator("far").GetComponent<ECS_GPUAvatar>().Get());
-        people.back()->Transform().SetPosition({0, 0, distance});
-    }
-    const auto levels = [&] {
-        Pass(0.01);
-        std::string text;
-        for (ECS_GPUAvatar* person : people) text += std::to_string(person->LodLevel());
-        return text;
+    const auto addFigureAt = [&](float distance) {
+        ECS_GPUAvatar* figure = AddFigure("far").GetComponent<ECS_GPUAvatar>().Get();
+        figure->Transform().SetPosition({0, 0, distance});
+        return figure;
     };
-    EXPECT_EQ(levels(), "013");
-    people[0]->Owner().Destroy();
-    people.erase(people.begin());
-    people[0]->Transform().SetPosition({0, 0, 25});
-    people[1]->Transform().SetPosition({0, 0, -5});
-    EXPECT_EQ(levels(), "23") << "who is out of view keeps the level";
+    ECS_GPUAvatar* near = addFigureAt(5);
+    ECS_GPUAvatar* middle = addFigureAt(15);
+    ECS_GPUAvatar* far = addFigureAt(45);
+    RunLongFrame(0.01);
+    EXPECT_EQ(near->LodLevel(), 0);
+    EXPECT_EQ(middle->LodLevel(), 1);
+    EXPECT_EQ(far->LodLevel(), 3);
+
+    // The others must get the right levels when one figure is removed. The last one is behind the camera now,
+    // so it keeps its level.
+    near->Owner().Destroy();
+    middle->Transform().SetPosition({0, 0, 25});
+    far->Transform().SetPosition({0, 0, -5});
+    RunLongFrame(0.01);
+    EXPECT_EQ(middle->LodLevel(), 2);
+    EXPECT_EQ(far->LodLevel(), 3);
 }

@@ -29,22 +29,27 @@ protected:
         }
         return false;
     }
-    Lines Heard(size_t count = 1) {
-        EXPECT_TRUE(AwaitLong([&] { return heard.size() >= count; }));
+    /// Waits until the sessions have reported `count` results. Returns all results since the last
+    /// TakeResults().
+    Lines TakeResults(size_t count = 1) {
+        EXPECT_TRUE(AwaitLong([&] { return results.size() >= count; }));
         for (int i = 0; i < 5; ++i) app.RunFrame(0);
-        return std::exchange(heard, {});
+        return std::exchange(results, {});
     }
-    /// Adds all results of the session to `heard`. Returns the session.
+    /// Adds all results of the session to `results`. Returns the session.
     template <typename Session>
-    std::shared_ptr<Session> Hear(std::shared_ptr<Session> session) {
+    std::shared_ptr<Session> CollectResults(std::shared_ptr<Session> session) {
         session->OnResult() += [this](const auto& result) {
             EXPECT_NE(result.Data.has_value(), result.Error.has_value());
-            heard.push_back(result.Error ? "error " + result.Error->Code + ": " + result.Error->Message
-                                         : Text(*result.Data));
+            results.push_back(result.Error ? "error " + result.Error->Code + ": " + result.Error->Message
+                                           : Text(*result.Data));
         };
         return session;
     }
 
+    // The results as text. Speech recognition: "." stands for the end of a sentence, and " end" for the end
+    // of the recognition. Speech synthesis: the number of the piece, which is negative for the last one, and
+    // the sound. Smart chat: the answer, the session's id and the intent, separated by "|".
     static std::string Text(const AsrResult& result) {
         return result.Result + (result.EndOfSentence ? "." : "") + (result.EndOfAsr ? " end" : "");
     }
@@ -57,7 +62,7 @@ protected:
         return result.TextResult->Answer + "|" + result.SessionID + "|" + result.Intent.value_or("");
     }
 
-    Lines heard;
+    Lines results;
 };
 
 }  // namespace Telvo::Zuzi::QEL::test

@@ -8,6 +8,7 @@ class CharacterTest : public ReplicaTest {
 protected:
     static auto Player(const Text& fields) { return ToPlayer(Read<GameObject::MsgPlayer>(Id(5) + fields)); }
 
+    /// Updates a player with the fields `known` by a message with the fields `update`. Returns the events.
     Lines Change(const Text& known, const Text& update) {
         const auto player = Player(known);
         Listen(*player);
@@ -16,7 +17,7 @@ protected:
     }
 };
 
-TEST_F(CharacterTest, APlayerTellsWhatANewerDescriptionChangesInOrder) {
+TEST_F(CharacterTest, PlayerUpdateReportsOnlyChangesInOrder) {
     const Text ann = Header("strName:'Ann'") + "nSitNO:1 faceModeID:1 facesVersion:1 equipment:'coat'" +
                      Variables(Var("usr.basic_state", "calm") + Var("usr.playing_animation.id", "wave") +
                                Var("usr.playing_animation.time", "10")) +
@@ -85,7 +86,7 @@ TEST_F(CharacterTest, APlayerTellsWhatANewerDescriptionChangesInOrder) {
     for (const auto& c : cases) EXPECT_EQ(Change(c.known, c.update), c.heard) << c.what;
 }
 
-TEST_F(CharacterTest, AListenerThatThrowsKeepsNoChangeFromAPlayer) {
+TEST_F(CharacterTest, ThrowingListenerDoesntStopOtherChanges) {
     const auto player = Player("");
     player->OnSitNoChanged += [](auto) { throw std::runtime_error("no such seat"); };
     Listen(*player);
@@ -96,7 +97,7 @@ TEST_F(CharacterTest, AListenerThatThrowsKeepsNoChangeFromAPlayer) {
     EXPECT_EQ(TakeErrors(), (Lines{"[QELBase][World.WorldEventCallback]Error:no such seat"}));
 }
 
-TEST_F(CharacterTest, APlayerMessageBecomesARecordWithItsAbsentPartsAbsent) {
+TEST_F(CharacterTest, PlayerRecordLeavesAbsentFieldsEmpty) {
     const Text variables = Variables(
         Var("player.personal_copy.all_list", R"([{"space_id":12,"copy_name":"home"},{"copy_id":9}])") +
         Var("usr.avatar_animation", 4) + Var("usr.basic_state", 4));
@@ -107,21 +108,31 @@ TEST_F(CharacterTest, APlayerMessageBecomesARecordWithItsAbsentPartsAbsent) {
     EXPECT_EQ(player->UserId, 0u);
     EXPECT_FALSE(player->Name || player->SitNO || player->StaticId || player->FaceModeId);
     EXPECT_FALSE(player->TransInfo || player->BindInfo || player->Task || player->PackItems);
+
+    // The first copy in the list counts. It has no id, which 1 << 63 stands for.
     EXPECT_EQ(player->SelfSpaceId, 12u);
     EXPECT_EQ(player->SelfCopyId, uint64_t{1} << 63);
     EXPECT_EQ(player->SelfCopyName, "home");
     EXPECT_EQ(player->Basicstate, "4");
-    EXPECT_EQ(player->AvatarAnimation, "") << "only a text names an animation";
+    // This variable is a number, but only a text names an animation.
+    EXPECT_EQ(player->AvatarAnimation, "");
     EXPECT_EQ(player->ClientFunctions->at(0)->Param, "p");
+}
 
+TEST_F(CharacterTest, PlayerWithoutValidCopyListHasNoCopy) {
     EXPECT_EQ(Player(Variables(Var("player.personal_copy.all_list", "[]")))->SelfCopyId, 0u);
     EXPECT_EQ(TakeErrors(), Lines{});
+
+    // A damaged list is logged, too.
     EXPECT_EQ(Player(Variables(Var("player.personal_copy.all_list", "[{")))->SelfCopyId, 0u);
     EXPECT_EQ(TakeErrors().size(), 1u);
+}
+
+TEST_F(CharacterTest, PlayerWithoutIdIsRefused) {
     EXPECT_ANY_THROW(ToPlayer(Read<GameObject::MsgPlayer>(Header("strName:'nobody'"))));
 }
 
-TEST_F(CharacterTest, APlayerMessageBringsItsBelongingsAndProgress) {
+TEST_F(CharacterTest, PlayerRecordHasBelongingsAndProgress) {
     const auto player = Player(
         "mapCurrency{key:1 value{nNum:30 strDes:'coins'}}"
         "msgPackItems{mapPackItems{key:9 value{nNum:2 nPos:4 nNew:true nExpireTime:77 nStatus:ItemStatus_Used"
@@ -134,12 +145,14 @@ TEST_F(CharacterTest, APlayerMessageBringsItsBelongingsAndProgress) {
 
     EXPECT_EQ(player->Currency.at(1)->Num, 30u);
     EXPECT_EQ(player->Currency.at(1)->Des, "coins");
+
     const PackItem& item = *player->PackItems->MapUpdate.at(9);
     EXPECT_EQ(std::tuple(item.Num, item.Pos, item.New, item.LimitTime, item.GrantId),
               std::tuple(2u, 4u, true, 77u, "g"));
     EXPECT_EQ(item.ItemStatus, ItemStatus::Used);
     EXPECT_TRUE(item.Pool);
     EXPECT_EQ(player->PackItems->Dels, std::vector<uint64_t>{8});
+
     const Task& task = *player->Task;
     EXPECT_EQ(task.TaskDoings.at(0)->TaskStatus, TaskStatus::Done);
     EXPECT_EQ(task.TaskDoings.at(0)->MapConditions.at(3), 4u);
@@ -147,15 +160,18 @@ TEST_F(CharacterTest, APlayerMessageBringsItsBelongingsAndProgress) {
     EXPECT_EQ(task.TaskFrozens.at(5), 55);
     EXPECT_EQ(std::tuple(task.TaskDones, task.TaskDels),
               std::tuple(std::vector<uint64_t>{1}, std::vector<uint64_t>{2}));
+
     const Activity& activity = *player->Activity;
-    EXPECT_TRUE(activity.ActivityDoing.at(0)->IsNew && activity.ActivityDoing.at(0)->MapRewards.at(2));
+    EXPECT_TRUE(activity.ActivityDoing.at(0)->IsNew);
+    EXPECT_TRUE(activity.ActivityDoing.at(0)->MapRewards.at(2));
     EXPECT_EQ(activity.ActivityFrozen.at(7), 70);
     EXPECT_EQ(activity.ActivityDel, std::vector<uint64_t>{3});
+
     EXPECT_EQ(player->RoleConfigs->MapConfigs.at(0)->ToString(), "[RoleConfig: Id=0, Key=k,  Val=v]");
     EXPECT_EQ(player->RoleConfigs->ArrDelConfigs, std::vector<uint64_t>{6});
 }
 
-TEST_F(CharacterTest, AnNpcMergesWhatArrives) {
+TEST_F(CharacterTest, NpcUpdatesMergeIntoRecord) {
     const auto message = [&](const Text& fields) { return Read<GameObject::MsgNpc>(Id(5) + fields); };
     const auto npc = ToNpc(message(""));
     Listen(*npc);
@@ -168,21 +184,28 @@ TEST_F(CharacterTest, AnNpcMergesWhatArrives) {
     EXPECT_EQ(npc->SkinID(), 0);
     EXPECT_EQ(update("ownerID{nID:3}"), Lines{});
     EXPECT_EQ(npc->OwnerId, 3u);
+
+    // Each update reports the variables that it contains.
     EXPECT_EQ(update(Variables(Var("npc.avatar_id", "11"))), (Lines{"variables [AllVars]: npc.avatar_id"}));
     EXPECT_EQ(update(Variables(Var("usr.scale", "2") + Var("npc.avatar_id", "12"))),
               (Lines{"variables [AllVars]: npc.avatar_id usr.scale"}));
     EXPECT_EQ(npc->SkinID(), 12);
+
+    // The name of a deleted variable is reported each time, but stored only once.
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(update(Variables("arrDelVars:'npc.avatar_id'")),
                   (Lines{"variables \r\n[DelVars]: npc.avatar_id"}));
     }
     EXPECT_EQ(npc->Pool->ToString(), "[AllVars]: npc.avatar_id usr.scale\r\n[DelVars]: npc.avatar_id");
+
+    // Functions and place stay as they are if an update doesn't contain them.
     EXPECT_EQ(update("msgChar{msgClientFunctions{strName:'talk'}}"), (Lines{"functions talk"}));
     EXPECT_EQ(update(Place("msgDirection{y:90}")), (Lines{"at (0 0 0) facing (0 90 0)"}));
     EXPECT_EQ(npc->ToString(), "[TransformInfo]: dx:0 dy:90 dz:0");
     EXPECT_EQ(update(Place("")), Lines{});
     EXPECT_EQ(npc->ClientFunctions->size(), 1u);
 
+    // Without listeners, the record still changes. "red" isn't a number.
     npc->ClearEvent();
     EXPECT_EQ(update(Variables(Var("npc.avatar_id", "red")) + Place("msgPosition{x:1}")), Lines{});
     EXPECT_EQ(npc->SkinID(), 0);

@@ -41,7 +41,7 @@ protected:
     }
 };
 
-TEST_F(VariablesTest, AVariableSetIsWrittenAsJson) {
+TEST_F(VariablesTest, VariablesAreWrittenAsJson) {
     GameObject::MsgVarPool pool;
     const auto add = [&](const Text& name, const GameObject::MsgVarAny& value) {
         *(*pool.mutable_mapallvars())[name].mutable_anyvar() = value;
@@ -52,6 +52,7 @@ TEST_F(VariablesTest, AVariableSetIsWrittenAsJson) {
     };
     EXPECT_EQ(json(), R"({"AllVars":{},"DelVars":[]})");
 
+    // Tables and vectors are left out.
     add("n", Number(5));
     add("a", Words("x"));
     add("t", Pack(GameObject::Table, GameObject::MsgVarTable()));
@@ -59,6 +60,7 @@ TEST_F(VariablesTest, AVariableSetIsWrittenAsJson) {
     pool.add_arrdelvars("d");
     EXPECT_EQ(json(), R"({"AllVars":{"a":"x","n":5},"DelVars":["d"]})");
 
+    // A byte that isn't UTF-8 is replaced in a text. A damaged number is left out.
     add("f", Float(5));
     add("b", Flag(true));
     add("a", Words("\xff欧"));
@@ -68,13 +70,14 @@ TEST_F(VariablesTest, AVariableSetIsWrittenAsJson) {
     EXPECT_EQ(json(), R"({"AllVars":{"a":"�欧","b":true,"f":5.0},"DelVars":["d"]})");
 }
 
-TEST_F(VariablesTest, ATableKeepsItsEntriesByTheKindOfTheirKey) {
+TEST_F(VariablesTest, TableFindsEntriesByNumberFlagOrText) {
     GameObject::MsgVarTable message;
     const auto add = [&](const GameObject::MsgVarAny& key, int64_t value) {
         auto& entry = *message.add_arrallvar();
         *entry.mutable_anykey() = key;
         *entry.mutable_anyval() = Number(value);
     };
+    // A pair can't be a key, so entries with this one are left out, like the empty entry.
     const GameObject::MsgVarAny noKey = Pair(Number(1), Number(2));
     add(Number(7), 1);
     add(Flag(true), 2);
@@ -89,6 +92,7 @@ TEST_F(VariablesTest, ATableKeepsItsEntriesByTheKindOfTheirKey) {
 
     const auto table = ToTable(message);
 
+    // The second value of "k" has replaced the first one.
     const std::pair<VarKey, int64_t> entries[] = {{7, 1},    {true, 2}, {false, 3},
                                                   {1.5f, 4}, {2.5f, 5}, {"k", 7}};
     for (const auto& [key, value] : entries) EXPECT_EQ(table->GetVar(key), VarValue(value)) << value;

@@ -10,6 +10,7 @@ using QELBase::Proto::SCInteractionUpd;
 using QELBase::Proto::SCMsgNearbyUpd;
 using QELBase::Proto::SCRoleListRes;
 
+/// Fixture with an empty world. `heard` gets a line for each world event, such as "enter player 5".
 class WorldContextTest : public ReplicaTest {
 protected:
     WorldContextTest() {
@@ -17,7 +18,13 @@ protected:
             const auto player = data.GetShared<PlayerInfo>();
             const auto npc = data.GetShared<NpcInfo>();
             const auto* text = data.Get<std::string>();
-            heard.push_back(engine::Format("{0} {1}{2}", type,
+            using enum WorldEventType;
+            static std::map<WorldEventType, std::string> names = {{NEARBY_PLAYER_ENTER, "enter"},
+                                                                  {NEARBY_NPC_ADD, "add"},
+                                                                  {NEARBY_PLAYER_LEAVE, "leave"},
+                                                                  {NEARBY_NPC_DELETE, "delete"},
+                                                                  {REPLACE_LOGOUT, "replace"}};
+            heard.push_back(engine::Format("{0} {1}{2}", names[type],
                                            player ? "player " + engine::ToText(player->Id)
                                            : npc  ? "npc " + engine::ToText(npc->Id)
                                            : text ? *text
@@ -37,7 +44,8 @@ protected:
     static Text Npc(uint64_t id, const Text& fields = "") { return "msgNpc{" + Id(id) + fields + "} "; }
     static Text Plain(const Text& object) { return "arrAddOrUpdObjs{" + object + "} "; }
 
-    Lines Nearby(const Text& fields, const std::vector<Text>& packed = {}) {
+    /// Sends an update of what is nearby, with `packed` objects as bytes. Returns the events.
+    Lines UpdateNearby(const Text& fields, const std::vector<Text>& packed = {}) {
         auto message = Read<SCMsgNearbyUpd>(fields);
         for (const Text& object : packed) {
             const auto any = Read<QELBase::Proto::GameObject::MsgAnyMapObject>(object);
@@ -59,17 +67,20 @@ protected:
     WorldEventList worldEvent;
 };
 
-TEST_F(WorldContextTest, AnUpdateRemovesFirstThenTakesPackedObjectsOrPlainOnes) {
-    EXPECT_EQ(Nearby(Plain(Player(5)) + Plain(Npc(6) + Player(7))),
-              (Lines{"1000 player 5", "1000 player 7", "1001 npc 6"}));
+TEST_F(WorldContextTest, NearbyUpdateRemovesObjectsBeforeItAddsOthers) {
+    EXPECT_EQ(UpdateNearby(Plain(Player(5)) + Plain(Npc(6) + Player(7))),
+              (Lines{"enter player 5", "enter player 7", "add npc 6"}));
     const auto before = world.NearByPlayers().At(5);
     const auto kept = world.NearByPlayers().At(7);
     Listen(*kept);
 
-    EXPECT_EQ(Nearby("arrDelIDs{nID:5 eType:Player} arrDelIDs{nID:8 eType:Npc} arrDelIDs{nID:7 eType:Item}" +
+    // Player 5 is removed and comes back as a new object. Player 7 only changes, since it's removed as an
+    // item, which it isn't. If there are packed objects, plain ones such as player 9 are ignored.
+    EXPECT_EQ(
+        UpdateNearby("arrDelIDs{nID:5 eType:Player} arrDelIDs{nID:8 eType:Npc} arrDelIDs{nID:7 eType:Item}" +
                          Plain(Player(9)),
                      {Player(5), Player(7, "nSitNO:3"), Npc(6, Variables(Var("a", "b")))}),
-              (Lines{"1002 player 5", "1003 unknown", "1000 player 5", "seat 3"}));
+        (Lines{"leave player 5", "delete unknown", "enter player 5", "seat 3"}));
 
     EXPECT_NE(world.NearByPlayers().At(5), before);
     EXPECT_EQ(world.NearByPlayers().At(7), kept);
@@ -77,14 +88,18 @@ TEST_F(WorldContextTest, AnUpdateRemovesFirstThenTakesPackedObjectsOrPlainOnes) 
     EXPECT_EQ(world.NearByObjects().At(6)->Pool->ToString(), "[AllVars]: a");
 }
 
-TEST_F(WorldContextTest, OneBadPartOrListenerCostsALineAndNoMore) {
+TEST_F(WorldContextTest, ThrowingListenerOrDamagedObjectDoesntStopUpdate) {
+    // This listener removes itself and throws.
     engine::Event<WorldEventType, WorldErrorCode, int32_t, const engine::Payload&>::Handler once =
         [&](WorldEventType, WorldErrorCode, int32_t, const engine::Payload&) {
             worldEvent -= once;
             throw std::runtime_error("not now");
         };
-    Nearby(Plain(Player(5)));
+
+    UpdateNearby(Plain(Player(5)));
     worldEvent += once;
+
+    // The update also has a player without data, and bytes that can't be parsed.
     auto message = Read<SCMsgNearbyUpd>("arrDelIDs{nID:5 eType:Player}");
     for (const Text& object : {Text("msgPlayer{}") + Npc(6), Player(7)}) {
         message.add_bytesaddorupdobjs(
@@ -94,18 +109,20 @@ TEST_F(WorldContextTest, OneBadPartOrListenerCostsALineAndNoMore) {
 
     world.SolveNearByUpd(message, worldEvent);
 
-    EXPECT_EQ(TakeHeard(), (Lines{"1002 player 5", "1001 npc 6", "1000 player 7"}));
+    EXPECT_EQ(TakeHeard(), (Lines{"leave player 5", "add npc 6", "enter player 7"}));
     const Text line = "[QELBase][World.WorldEventCallback]Error:";
     // A listener that removes itself still gets the other events of the same update.
     EXPECT_EQ(TakeErrors(), (Lines{line + "not now", line + "No MsgChar", line + "not now", line + "not now",
                                    line + "1 bytes can't be parsed as MsgAnyMapObject"}));
     EXPECT_EQ(world.NearByPlayers().Count(), 1u);
-    Nearby(Plain(Player(8)));
+
+    // The listener is gone, so the next update logs nothing.
+    UpdateNearby(Plain(Player(8)));
     EXPECT_EQ(TakeErrors(), Lines{});
 }
 
-TEST_F(WorldContextTest, WalksAndPosesReachWhoIsNear) {
-    Nearby(Plain(Player(5, Place("msgPosition{x:1}"))));
+TEST_F(WorldContextTest, WalksAndPosesReachOnlyNearbyPlayers) {
+    UpdateNearby(Plain(Player(5, Place("msgPosition{x:1}"))));
     const auto player = world.NearByPlayers().At(5);
     Listen(*player);
     const Text vectors = "msgDir{y:90} msgStartPos{x:1} ";
@@ -116,6 +133,7 @@ TEST_F(WorldContextTest, WalksAndPosesReachWhoIsNear) {
         world.SolveBodyChange(Read<QELBase::Proto::CSCliBodyPartChgPosReq>(fields));
     };
 
+    // Player 6 isn't near. A walk without its end and a pose without its place are errors.
     walk("msgPlayerID{nID:5} msgEndPos{x:3}" + vectors);
     walk("msgPlayerID{nID:6} msgEndPos{x:4}" + vectors);
     EXPECT_ANY_THROW(walk("msgPlayerID{nID:5}" + vectors));
@@ -127,9 +145,9 @@ TEST_F(WorldContextTest, WalksAndPosesReachWhoIsNear) {
     EXPECT_TRUE(player->SubTransInfo.Empty());
 }
 
-TEST_F(WorldContextTest, ACommandReachesItsAddresseesOrTheOwnPlayer) {
+TEST_F(WorldContextTest, CommandReachesAddresseesOrElseOwnPlayer) {
     world.UpdateRoleList(Read<SCRoleListRes>("arrPlayerList{" + Id(1) + "}"));
-    Nearby(Plain(Player(5)) + Plain(Npc(6)));
+    UpdateNearby(Plain(Player(5)) + Plain(Npc(6)));
     Listen(*world.CurrentPlayer());
     Listen(*world.NearByPlayers().At(5));
     Listen(*world.NearByObjects().At(6));
@@ -139,23 +157,32 @@ TEST_F(WorldContextTest, ACommandReachesItsAddresseesOrTheOwnPlayer) {
     };
 
     EXPECT_EQ(command("strCmd:'wave'"), (Lines{"command 'wave'"}));
+
+    // Of the addressees, only player 5 and NPC 6 are near. For them, this is a command like any other.
     EXPECT_EQ(command("strCmd:'$replace_logout' dstIDs{nID:5 eType:Player} dstIDs{nID:6 eType:Npc}"
                       "dstIDs{nID:7 eType:Npc} dstIDs{nID:5 eType:Item}"),
               (Lines{"command '$replace_logout'", "command '$replace_logout'"}));
     ASSERT_TRUE(world.CurrentPlayer());
-    worldEvent += [&](auto&&...) { EXPECT_TRUE(world.CurrentPlayer()) << "cleared before it was told"; };
-    EXPECT_EQ(command("strCmd:'$replace_logout'"), (Lines{"1004 $replace_logout"}));
+
+    // Without addressees, it means that the account has signed in elsewhere. Listeners are told before the
+    // world is cleared.
+    worldEvent += [&](auto&&...) { EXPECT_TRUE(world.CurrentPlayer()); };
+    EXPECT_EQ(command("strCmd:'$replace_logout'"), (Lines{"replace $replace_logout"}));
     EXPECT_FALSE(world.CurrentPlayer());
-    EXPECT_TRUE(world.NearByPlayers().Empty() && world.NearByObjects().Empty());
+    EXPECT_TRUE(world.NearByPlayers().Empty());
+    EXPECT_TRUE(world.NearByObjects().Empty());
 }
 
-TEST_F(WorldContextTest, TheRoleInUseStaysOneObject) {
+TEST_F(WorldContextTest, CurrentPlayerStaysSameObjectInNewRoleList) {
     const auto roles = [&](const Text& fields) { world.UpdateRoleList(Read<SCRoleListRes>(fields)); };
+    // The first role of the list becomes the current player.
     roles("arrPlayerList{" + Id(1) + "} arrPlayerList{" + Id(2) + "} modelConfig:'[{\"id\":7}]'");
     const auto own = world.CurrentPlayer();
     EXPECT_EQ(own, world.RoleList[0]);
     EXPECT_EQ(world.AvatarExpire.Count(), 1u);
 
+    // The next list has a role without an id, and a damaged configuration. Both are logged. The current
+    // player takes over the values of the first valid role.
     own->Equipment = "coat";
     roles("arrPlayerList{" + Header("strName:'no id'") + "} arrPlayerList{" + Id(3) +
           Header("strName:'Eve'") + "} modelConfig:'[{'");
@@ -166,18 +193,21 @@ TEST_F(WorldContextTest, TheRoleInUseStaysOneObject) {
     EXPECT_EQ(own->Name, "Eve");
     EXPECT_EQ(own->Equipment, "coat");
 
+    // Entering the world with another role of the list makes that one the current player.
     roles("arrPlayerList{" + Id(3) + "} arrPlayerList{" + Id(4) + "}");
     const auto entered = Enter(Player(4, Header("strName:'Ann'")));
     EXPECT_EQ(entered->Player, world.RoleList[1]);
     EXPECT_EQ(entered->Player, world.CurrentPlayer());
     EXPECT_EQ(entered->Player->Name, "Ann");
 
+    // Without roles, there is no current player until one enters the world.
     roles("");
     EXPECT_FALSE(world.CurrentPlayer());
     EXPECT_EQ(Enter(Player(9))->Player->Id, 9u);
 }
 
-TEST_F(WorldContextTest, EnteringASpaceTellsWhereAndForHowLongChatIsBanned) {
+TEST_F(WorldContextTest, EnteringSpaceReturnsPlaceAndChatBan) {
+    // The ban lasts until second 1000. The first player enters half a second before that.
     const Text ban =
         Variables(Var("user.forbidchat.cur_cnt", 2) + Var("user.forbidchat.unforbid_time", 1000));
     const auto first = Enter(Player(4, ban + Place("msgPosition{x:1} msgDirection{y:90}")), 999'500);
@@ -189,28 +219,33 @@ TEST_F(WorldContextTest, EnteringASpaceTellsWhereAndForHowLongChatIsBanned) {
     EXPECT_EQ(first->World, world.CurrentWorld);
     EXPECT_EQ(first->Space, world.CurrentSpace);
 
+    // What the next message doesn't contain stays as it was, except for the position.
     const auto next = Enter(Player(4));
     EXPECT_EQ(next->InitPosition, engine::Vector3());
     EXPECT_EQ(next->InitRotation, first->InitRotation);
-    EXPECT_EQ(next->UnForbidTime, 1) << "what isn't said stays";
+    EXPECT_EQ(next->UnForbidTime, 1);
     EXPECT_EQ(Enter(Player(4, ban), 1'000'000)->UnForbidTime, 0);
 
+    // Another account has its own bans.
     world.Clear();
     EXPECT_EQ(world.ForbidCnt, 2);
-    EXPECT_EQ(Enter(Player(5), 7)->ForbidCnt, 0) << "another account has its own bans";
+    EXPECT_EQ(Enter(Player(5), 7)->ForbidCnt, 0);
 
+    // A player without an id can't enter.
     EXPECT_ANY_THROW(Enter("", 8));
     EXPECT_ANY_THROW(Enter("msgPlayer{nUserID:4}", 8));
     EXPECT_EQ(world.EnterWorldSpaceTimestamp, 7u);
 }
 
-TEST_F(WorldContextTest, ASpaceTellsItsVariablesAndWhichCopyItIs) {
+TEST_F(WorldContextTest, SpaceReportsVariablesAndItsCopyId) {
     const auto change = [&](const Text& fields) {
         const auto space = Read<QELBase::Proto::GameObject::MsgWorldSpace>("msgObject{" + fields + "}");
         const auto changed = world.ExtractSpaceParam(space);
         return engine::Format("{0} {1}", changed->CurrentSpaceCopyId, changed->SpaceParam);
     };
+
     EXPECT_EQ(change("instanceID{nID:3 eType:Copy} varPool{" + Var("n", 5) + "arrDelVars:'d'}"),
               R"(3 {"AllVars":{"n":5},"DelVars":["d"]})");
+    // A space that is no copy has the copy id 0.
     EXPECT_EQ(change("instanceID{nID:3 eType:WorldSpace}"), "0 ");
 }

@@ -89,6 +89,9 @@ public:
             line);
     }
 
+    void UntilEvent(WorldEventType type) { Until("event " + engine::ToText(type)); }
+
+    /// Runs frames until all requests have been answered.
     void UntilAnswered() {
         Until([&] { return m_answers == m_requests; }, "answers");
     }
@@ -167,7 +170,7 @@ private:
 
     void Enter(const std::string& name) {
         world->Login(name, "token of " + name, false, std::nullopt);
-        Until("event 0");
+        UntilEvent(WorldEventType::LOGIN_SUCCESS);
         world->CreateRole(name, 1, 1, 0, {}, "", std::nullopt, ExpectAnswer());
         world->GetRoleList(ExpectAnswer());
         UntilAnswered();
@@ -177,8 +180,8 @@ private:
         world->GetSpaceList(worldId, [&](int32_t, const auto& list) { spaceId = list->List->at(0)->Id; });
         Until([&] { return spaceId != 0; }, "spaces");
         world->EnterWorld(worldId, spaceId, 0, std::nullopt, ExpectAnswer());
-        Until("event 8");
-        Until("event 25");
+        UntilEvent(WorldEventType::ENTER_WORLD_SUCCESS);
+        UntilEvent(WorldEventType::SPACE_CHANGE_UPD);
         EXPECT_EQ(world->GetCurrentPlayer()->Name, name);
         world->ActiveRole(ExpectAnswer());
     }
@@ -192,15 +195,20 @@ TEST(Visit, DISABLED_Bob) {
     User bob(std::getenv(ServerVariable), "Bob");
     bob.Until("enter Ann");
     const uint64_t ann = bob.Find("Ann");
+
+    // Bob walks, jumps, and asks Ann to be his friend.
     bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 0, bob.ExpectAnswer());
     bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 1, bob.ExpectAnswer());
     bob.friends->SendFriendRequest(ann, "Ann", bob.ExpectAnswer());
     bob.Until("friend Ann");
     EXPECT_TRUE(bob.friends->CachedSendoutRequestsDic().Empty());
+
     bob.Until("Ann: welcome");
     // This message is too long for the connection to the server.
     bob.messages->SendC2CTextMessage(ann, std::string(20 << 20, 'x'), bob.ExpectAnswer(false));
     bob.messages->SendC2CTextMessage(ann, "thanks", bob.ExpectAnswer());
+
+    // Ann changes her name and loses her connection. Meanwhile, Bob goes to another space.
     bob.Until("friend is called Anne");
     bob.Until("friend left");
     bob.world->TransferScene(103, bob.ExpectAnswer());
@@ -208,11 +216,15 @@ TEST(Visit, DISABLED_Bob) {
     bob.Until("friend came");
     EXPECT_EQ(bob.friends->CachedFriendsDic().At(ann)->UserName, "Anne");
     bob.messages->SendC2CTextMessage(ann, "you are back", bob.ExpectAnswer());
+
+    // A voice message can be sent only while its recording exists.
     const std::string recording = testing::TempDir() + "visit-" + std::to_string(getpid()) + ".wav";
     engine::files::Write(recording, outside::speech::ToWav(outside::speech::Samples(160)));
     bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.ExpectAnswer());
     engine::files::Remove(recording);
     bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.ExpectAnswer(false));
+
+    // Bob refuses three calls and accepts the fourth one.
     using enum PhoneAnswerStatus;
     for (const auto reason : {Timeout, Oncalling, Accept}) {
         bob.Until("ringing");
@@ -237,6 +249,7 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
     ASSERT_EQ(posix_spawn(&bob, "/proc/self/exe", nullptr, nullptr, const_cast<char**>(arguments), environ),
               0);
 
+    // Bob comes, walks about, and becomes Ann's friend.
     ann.Until("enter Bob");
     const uint64_t id = ann.Find("Bob");
     ann.Until("move Bob");
@@ -246,11 +259,13 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
     ann.Until("friend Bob");
     ann.messages->SendC2CTextMessage(id, "welcome", ann.ExpectAnswer());
     ann.Until("Bob: thanks");
+
+    // Ann changes her name, loses her connection, and gets it back.
     ann.world->ChangeRole("Anne", false, 0, false, 0, false, 0, {}, std::nullopt, std::nullopt,
                           ann.ExpectAnswer());
     ann.UntilAnswered();
     BreakConnections(server.Options().port);
-    ann.Until("event 11");
+    ann.UntilEvent(WorldEventType::WORLD_RECONNECT_SUCCESS);
     // Bob has gone to the theatre meanwhile.
     ann.Until("leave Bob");
     ann.messages->SendChannelTextMessage("world", "still here", ann.ExpectAnswer());
@@ -258,8 +273,10 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
     ann.Until("friend Bob");
     ann.Until("Bob: you are back");
     ann.Until("Bob speaks for 3 s");
+
     // Bob refuses Ann's first three calls and accepts the fourth one. Ann gets his reasons for the first two
     // refusals. The third reason is "Accept", which makes no sense: Ann gets an ordinary refusal instead.
+    // The numbers stand for Timeout, Oncalling, Refuse and Accept.
     for (const char* answer : {"answered 3", "answered 4", "answered 2", "answered 1"}) {
         ann.phone->Call(id, ann.ExpectAnswer());
         ann.Until(answer);

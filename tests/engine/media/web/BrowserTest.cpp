@@ -28,6 +28,8 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
+/// Shows pages from a local server in the real browser. `heard` has the events of all pages, such as
+/// "finished /page", and `log` has everything that was logged.
 class BrowserTest : public UiStage {
 protected:
     BrowserTest() {
@@ -94,6 +96,7 @@ protected:
         std::filesystem::remove_all(root);
     }
 
+    /// Creates a page of 400 x 300 pixels and loads the address.
     WebPage* Open(const std::string& address, WebStore store = WebStore::Windows) {
         image = Add<ui::RawImage>("Page", {0, 0, 400, 300});
         image->Owner().SetActive(false);
@@ -108,10 +111,12 @@ protected:
         image->Owner().SetActive(true);
         return page;
     }
+    /// Returns the address without the local server's name.
     std::string Path(const std::string& address) const {
         return address.starts_with(server.Url("")) ? address.substr(server.Url("").size()) : address;
     }
 
+    /// Runs frames until `done` returns true. Returns false after 30 seconds, or if a check has failed.
     bool Await(const std::function<bool()>& done) {
         for (const auto end = std::chrono::steady_clock::now() + 30s; !done();) {
             if (HasFailure() || std::chrono::steady_clock::now() > end) return false;
@@ -120,11 +125,13 @@ protected:
         }
         return true;
     }
+    /// Waits for an event of a page, and forgets all events so far.
     void AwaitEvent(const std::string& line) {
         EXPECT_TRUE(Await([&] { return std::find(heard.begin(), heard.end(), line) != heard.end(); }))
             << line << " among " << testing::PrintToString(heard);
         heard.clear();
     }
+    /// Waits until a page has reported something with its function say(), and forgets all reports so far.
     void AwaitSaid(const std::string& line) {
         const bool said = Await([&] {
             std::lock_guard lock(m_mutex);
@@ -134,13 +141,15 @@ protected:
         EXPECT_TRUE(said) << line << " among " << testing::PrintToString(m_said);
         m_said.clear();
     }
-    long Asked(const std::string& path) const {
+    /// Returns how often a path was requested from the server.
+    long CountRequests(const std::string& path) const {
         const auto requests = server.Requests();
         return std::count_if(requests.begin(), requests.end(),
                              [&](const outside::Request& request) { return request.path == path; });
     }
     /// Clicks on the page. The position is in the page's pixels, from the upper left corner.
     void Press(float x, float y) { Click({x, 300 - y}); }
+    /// Waits until the page shows this colour near its right edge.
     void AwaitColour(Colour colour) {
         EXPECT_TRUE(Await([&] {
             const Colour seen = image->Picture() ? image->Picture()->GetPixel(370, 100) : Colour::Clear();
@@ -163,19 +172,32 @@ private:
 constexpr Colour Yellow{1, 1, 0, 1}, Blue{0, 0, 1, 1}, Red{1, 0, 0, 1};
 
 /// Checks everything that the client needs from the browser, because the system updates the browser every few
-/// weeks. The controls in Page.html are 100 x 50 pixels large.
-TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
-    WebPage::SetCookie(WebStore::Windows, server.Url("/"), "who=ruoxi; Path=/; HttpOnly; Max-Age=9223372036854775807");
-    WebPage::SetCookie(WebStore::Panels, server.Url("/"), "who=nobody");
-    Device::Get().locale = "zh_CN";
-    WebPage* page = Open(server.Url("/page?token=secret"));
-    AwaitEvent("finished /page?token=secret");
-    ASSERT_EQ(Asked("/page"), 1);
+/// weeks.
+///
+/// Before each test, Page.html is open. It's yellow, and its controls are 100 x 50 pixels large. Its address
+/// has a secret, which must never be logged.
+class RealPageTest : public BrowserTest {
+protected:
+    void SetUp() override {
+        WebPage::SetCookie(WebStore::Windows, server.Url("/"),
+                           "who=ruoxi; Path=/; HttpOnly; Max-Age=9223372036854775807");
+        WebPage::SetCookie(WebStore::Panels, server.Url("/"), "who=nobody");
+        Device::Get().locale = "zh_CN";
+        page = Open(server.Url("/page?token=secret"));
+        AwaitEvent("finished /page?token=secret");
+        ASSERT_EQ(CountRequests("/page"), 1);
+        AwaitColour(Yellow);
+    }
+    void TearDown() override { EXPECT_THAT(log, Not(HasSubstr("secret"))); }
+
+    WebPage* page = nullptr;
+};
+
+TEST_F(RealPageTest, UserOperatesThePageWithMouseKeyboardAndFinger) {
     EXPECT_EQ(server.Requests().front().Header("Cookie"), "who=ruoxi");
     EXPECT_EQ(server.Requests().front().Header("Accept-Language"), "zh-CN");
-    AwaitColour(Yellow);
 
-    // Buttons, texts and lists
+    // A button, and a text field
     Press(50, 25);
     AwaitSaid("click");
     Press(150, 25);
@@ -186,46 +208,70 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     AwaitSaid("text 你好");
     input.TypeKey(ui::KeyCode::Return);
     AwaitSaid("enter");
+
     // Press two text fields in turn, at different moments of the page's frames. The client must always know
     // that the user is typing.
     for (int i = 0; i < 15; ++i) {
         i % 2 == 0 ? Press(50, 175) : Press(150, 25);
         const auto end = std::chrono::steady_clock::now() + 50ms;
         while (std::chrono::steady_clock::now() < end) app->RunFrame();
-        ASSERT_TRUE(ui::EventSystem::IsTyping()) << i;
+        ASSERT_TRUE(ui::EventSystem::IsTyping()) << "after press " << i;
     }
+
+    // The last press was on the field for codes. Type a digit, and a point before it.
     input.Type("7");
     AwaitSaid("code 7");
     input.TypeKey(ui::KeyCode::Home);
     input.Type(".");
     AwaitSaid("code .7");
+
+    // A list opens below its control. Its second line is 36 pixels farther down.
     Press(250, 25);
     AwaitSaid("list");
     Press(250, 50 + 36);
     AwaitSaid("chose 2");
 
-    // Dialogs and new windows, which would block or cover the client
+    // Dialogs would block the client, so they are answered with "no" at once.
     Press(250, 75);
     AwaitSaid("agreed false");
+
+    // A finger taps and drags.
+    page->Load(server.Url("/page"));
+    AwaitEvent("finished /page");
+    Settings::Get().profile = "phone";
+    Press(50, 25);
+    AwaitSaid("click");
+    Drag({350, 50}, {350, 70});
+    AwaitSaid("scrolled");
+}
+
+TEST_F(RealPageTest, LinksOpenWindowsAndPagesOrSendMessagesToTheClient) {
+    // The button opens the red page "/second" six times, but only one window appears. Reloading removes it
+    // without the event "closed".
     Press(350, 75);
     AwaitColour(Red);
     heard.clear();
     page->Reload();
     AwaitColour(Yellow);
     EXPECT_TRUE(Await([&] { return !heard.empty(); }));
-    EXPECT_THAT(heard, testing::ElementsAre("finished /page?token=secret")) << "nobody else has closed it";
+    EXPECT_THAT(heard, testing::ElementsAre("finished /page?token=secret"));
+
+    // The red page closes itself when it's pressed.
     Press(350, 75);
     AwaitColour(Red);
     Press(50, 75);
     AwaitEvent("closed");
     AwaitColour(Yellow);
+
+    // Links to a download and to a local file do nothing. Each press of the button has loaded "/second" only
+    // once.
     Press(150, 75);
     Press(250, 125);
     Press(50, 25);
     AwaitSaid("click");
-    EXPECT_EQ(Asked("/second"), 2);
+    EXPECT_EQ(CountRequests("/second"), 2);
 
-    // Opening another page, and going back
+    // Follow a link, and go back.
     EXPECT_FALSE(page->CanGoBack());
     Press(350, 125);
     AwaitEvent("finished /next");
@@ -237,27 +283,20 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
     input.Wheel({0, -2});
     AwaitSaid("scrolled");
 
-    // A finger's tap and drag
+    // Two links send messages, the second one through the server. A frame that tries it without the user
+    // can't.
     page->Load(server.Url("/page"));
     AwaitEvent("finished /page");
     Settings::Get().profile = "phone";
-    Press(50, 25);
-    AwaitSaid("click");
-    Drag({350, 50}, {350, 70});
-    AwaitSaid("scrolled");
-
-    // Messages from the page to the client
-    page->Load(server.Url("/page"));
-    AwaitEvent("finished /page");
     Press(350, 25);
     AwaitEvent("message close");
     Press(50, 125);
     AwaitEvent("message orbix.login");
     page->Load(server.Url("/framed"));
     EXPECT_TRUE(Await([&] { return std::ranges::count(heard, "finished /framed") > 0; }));
-    EXPECT_THAT(heard, Not(Contains("message close"))) << "nobody has pressed anything in that frame";
-    EXPECT_THAT(log, Not(HasSubstr("secret")));
+    EXPECT_THAT(heard, Not(Contains("message close")));
 
+    // The client can read the cookies of this store.
     std::vector<WebCookie> cookies;
     WebPage::GetCookies(WebStore::Windows, server.Url("/"), [&](auto found) { cookies = std::move(found); });
     EXPECT_TRUE(Await([&] { return !cookies.empty(); }));
@@ -265,40 +304,55 @@ TEST_F(BrowserTest, ARealPageDoesAllThatThePagesOfTheWorldNeed) {
 }
 
 /// The browser skips images if the client is slow, but the last one must arrive.
-TEST_F(BrowserTest, TheLastPictureOfAMovementArrives) {
+TEST_F(BrowserTest, LastPictureOfAnAnimationArrivesAtASlowClient) {
     Open(server.Url("/moving"));
     AwaitEvent("finished /moving");
+
+    // The page changes its colour for 0.6 seconds and ends with blue. Meanwhile, the client runs only five
+    // frames a second.
     for (int frame = 0; frame < 5; ++frame) {
         app->RunFrame();
         std::this_thread::sleep_for(200ms);
     }
+
     AwaitColour(Blue);
 }
 
-TEST_F(BrowserTest, APageCantFillTheMachineNorTakeOthersDown) {
+TEST_F(BrowserTest, PageThatOpensManyWindowsDoesntDisturbOthers) {
     WebPage* beside = Open(server.Url("/next"));
     AwaitEvent("finished /next");
+
+    // This page tries to open "/second" in 40 new windows.
     Open(server.Url("/flood"));
     AwaitEvent("finished /flood");
     // While "/flood" opens many windows, another page must get its own window, not one of those.
     Open(server.Url("/page"));
     AwaitEvent("finished /page");
     AwaitSaid("flooded");
+
+    // The page that was there before still loads others.
     beside->Load(server.Url("/page?again"));
     AwaitEvent("finished /page?again");
+
+    // In the end, only the three pages have a window, and the browser hasn't crashed.
     size_t windows = 0;
-    const auto count = [&](const JsonData* all) { windows = all->At("targetInfos").Count(); };
+    const auto countWindows = [&](const JsonData* all) { windows = all->At("targetInfos").Count(); };
     EXPECT_TRUE(Await([&] {
-        static_cast<Chromium*>(Browser::Current())->Call({}, "Target.getTargets", {}, {}, count);
+        static_cast<Chromium*>(Browser::Current())->Call({}, "Target.getTargets", {}, {}, countWindows);
         return windows == 3;
-    })) << windows;
-    EXPECT_EQ(Asked("/second"), 0);
+    })) << windows
+        << " windows";
+    EXPECT_EQ(CountRequests("/second"), 0);
     EXPECT_THAT(log, Not(testing::ContainsRegex("[Tt]he browser")));
 }
 
-TEST_F(BrowserTest, PagesThatCantBeShownFail) {
+TEST_F(BrowserTest, PagesThatCantBeShownFailAndOthersLoadAfterThem) {
+    // Nobody listens at this port.
     WebPage* page = Open("http://127.0.0.1:9999/nobody?token=secret");
     AwaitEvent("failed http://127.0.0.1:9999/nobody?token=secret");
+
+    // Addresses that aren't web pages, shipped files that don't exist or are outside the shipped folder, and
+    // a download
     for (const char* address : {"file:///etc/passwd", "chrome://version", "javascript:1", "page", "",
                                 "streaming-assets://../secret", "streaming-assets://a/%2e%2e/%2E%2e/secret",
                                 "streaming-assets://HTML/absent.html", "streaming-assets://HTML"}) {
@@ -308,13 +362,15 @@ TEST_F(BrowserTest, PagesThatCantBeShownFail) {
     page->Load(server.Url("/file"));
     AwaitEvent("failed /file");
 
-    // Pages that are shipped with the client load like web pages, and may use other shipped files.
+    // A shipped page loads like a web page, and may use other shipped files.
     Settings::Get().content = root + "/content";
     files::Write(root + "/content/HTML/a page.html", "<link rel=stylesheet href=style.css>");
     files::Write(root + "/content/HTML/style.css", "body {background: blue}");
     page->Load("streaming-assets://HTML/a page.html#about");
     AwaitEvent("finished streaming-assets://HTML/a%20page.html#about");
     AwaitColour(Blue);
+
+    // The client's error page has the address of the failed page after the "#". Reloading it loads that page.
     files::Write(root + "/content/HTML/error.html",
                  files::Read(TEST_DATA "/../../../../content/HTML/errorPage.html"));
     const std::string error = "streaming-assets://HTML/error.html#" + EscapeValue(server.Url("/page"));
@@ -323,7 +379,7 @@ TEST_F(BrowserTest, PagesThatCantBeShownFail) {
     page->Reload();
     AwaitEvent("finished /page");
 
-    // After a crash of the page or of the whole browser, the page can be loaded again.
+    // After a crash of the whole browser, the page can be loaded again.
     auto* browser = static_cast<Chromium*>(Browser::Current());
     page->Load(server.Url("/page"));
     AwaitEvent("finished /page");
@@ -335,19 +391,25 @@ TEST_F(BrowserTest, PagesThatCantBeShownFail) {
     EXPECT_THAT(log, Not(HasSubstr("token")));
 }
 
-TEST_F(BrowserTest, APageMayBeReloadedBeforeItIsThere) {
+TEST_F(BrowserTest, ReloadBeforeThePageHasArrivedLoadsIt) {
+    // The server answers the first request for each page half a second late.
     for (const char* path : {"/next", "/page"}) server.AddFault(path, {.times = 1, .late = 500ms});
     WebPage* page = Open(server.Url("/next"));
-    EXPECT_TRUE(Await([&] { return Asked("/next") > 0; }));
+    EXPECT_TRUE(Await([&] { return CountRequests("/next") > 0; }));
+
+    // Load another page before the first one has arrived, and reload that one before it has arrived.
     page->Load(server.Url("/page"));
-    EXPECT_TRUE(Await([&] { return Asked("/page") > 0; }));
+    EXPECT_TRUE(Await([&] { return CountRequests("/page") > 0; }));
     page->Reload();
     AwaitEvent("finished /page");
 }
 
-TEST_F(BrowserTest, TrustsTheClientsExtraAuthorityAndNoOther) {
+TEST_F(BrowserTest, CertificateIsAcceptedOnlyWithItsAuthorityInTheSettings) {
+    // The server's certificate comes from an authority that no browser knows.
     WebPage* page = Open(server.SecureUrl("/next"));
     AwaitEvent("failed " + server.SecureUrl("/next"));
+
+    // Start the browser again, now with this authority.
     app->RunFrame();
     page->Owner().Destroy();
     app->RunFrame();
@@ -358,7 +420,7 @@ TEST_F(BrowserTest, TrustsTheClientsExtraAuthorityAndNoOther) {
     AwaitEvent("finished " + server.SecureUrl("/next"));
 }
 
-TEST_F(BrowserTest, WithoutABrowserEveryLoadFails) {
+TEST_F(BrowserTest, EveryLoadFailsWithoutABrowser) {
     // The program "true" ends at once. So does the real browser, for users who can't use its sandbox.
     for (const char* program : {"no-such-browser", "true"}) {
         const auto none = std::make_shared<Chromium>(program);
@@ -366,10 +428,13 @@ TEST_F(BrowserTest, WithoutABrowserEveryLoadFails) {
         WebPage* page = Open("https://town/");
         AwaitEvent("failed https://town/");
         EXPECT_TRUE(page->Initialised());
+
+        // Not even the client's own error page can be shown.
         page->Load("streaming-assets://HTML/errorPage.html");
         AwaitEvent("failed streaming-assets://HTML/errorPage.html");
         page->Reload();
         AwaitEvent("failed streaming-assets://HTML/errorPage.html");
+
         page->Owner().Destroy();
         app->RunFrame();
         Browser::SetCurrent(nullptr);
@@ -401,10 +466,12 @@ std::vector<int> Descendants(int process) {
     return found;
 }
 
-TEST_F(BrowserTest, NothingOfItIsLeftWhenTheClientIsKilled) {
+TEST_F(BrowserTest, BrowserEndsWhenTheClientIsKilled) {
     setenv("PAGE", server.Url("/page").c_str(), 1);
     // Put the client's temporary files into this test's folder, which is deleted at the end.
     for (const char* name : {"TMPDIR", "TEST_TMPDIR"}) setenv(name, (root + "/").c_str(), 1);
+
+    // Start this program again as the client, with the test above.
     const char* const arguments[] = {"client", "--gtest_also_run_disabled_tests",
                                      "--gtest_filter=*ShowsAPageUntilKilled", "--gtest_brief=1", nullptr};
     pid_t client = 0;
@@ -412,11 +479,15 @@ TEST_F(BrowserTest, NothingOfItIsLeftWhenTheClientIsKilled) {
                           environ),
               0);
     for (const char* name : {"TMPDIR", "TEST_TMPDIR"}) unsetenv(name);
+
+    // Once the client's browser has requested the page, all its processes run. Kill only the client.
     server.WaitForRequests(1);
     const std::vector<int> browser = Descendants(client);
     EXPECT_GE(browser.size(), 3u);
     kill(client, SIGKILL);
     waitpid(client, nullptr, 0);
+
+    // Processes that have ended are missing, or have the state Z until their parent notices.
     const auto gone = [](int process) {
         std::ifstream file("/proc/" + std::to_string(process) + "/stat");
         std::string line;

@@ -13,7 +13,8 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
-/// A page of 200 x 100 pixels on an image of 100 x 50, whose upper left corner is at (50, 150).
+/// A page of 200 x 100 pixels on an image of 100 x 50, whose upper left corner is at (50, 150). The browser
+/// is a fake that records what pages request. Taking the record with Calls() empties it.
 class WebPageTest : public UiStage {
 protected:
     WebPageTest() {
@@ -31,11 +32,16 @@ protected:
     WebPage* page = nullptr;
 };
 
-TEST_F(WebPageTest, OpensItsFirstAddressUnlessAnotherIsAskedFor) {
+TEST_F(WebPageTest, LoadsItsInitialAddressInTheFirstFrame) {
     page->initialAddress = "https://town/first";
     app->RunFrame();
     EXPECT_TRUE(page->Initialised());
     EXPECT_EQ(browser.Calls(), (Lines{"load https://town/first"}));
+}
+
+TEST_F(WebPageTest, AddressThatIsLoadedAtTheStartReplacesTheInitialOne) {
+    app->RunFrame();
+    browser.Calls();
 
     WebPage* other = Add<ui::RawImage>("Other", {0, 0, 10, 10})->Owner().AddComponent<WebPage>();
     other->initialAddress = "https://town/first";
@@ -43,20 +49,25 @@ TEST_F(WebPageTest, OpensItsFirstAddressUnlessAnotherIsAskedFor) {
     app->RunFrame();
     EXPECT_EQ(browser.Calls(), (Lines{"load https://town/second"}));
 
+    // Destroying the object closes the page in the browser.
     other->Owner().Destroy();
     app->RunFrame();
     EXPECT_EQ(browser.Calls(), (Lines{"closed"}));
 }
 
-TEST_F(WebPageTest, PointersArriveInThePagesPixelsFromTheUpperLeft) {
+TEST_F(WebPageTest, PointerPositionIsInPixelsOfThePageFromItsUpperLeftCorner) {
     app->RunFrame();
+
+    // 25 to the right of the image's upper left corner, and 10 below it. The page has twice as many pixels.
     Click({75, 140});
     input.Wheel({0, -1});
     app->RunFrame();
+
     EXPECT_EQ(browser.Calls(), (Lines{"press 50 20", "release 50 20", "wheel -1"}));
 }
 
-TEST_F(WebPageTest, TakesKeysOnlyWhileItsTextIsWritten) {
+TEST_F(WebPageTest, TakesKeysOnlyWhileOneOfItsTextFieldsIsEdited) {
+    // The user presses the page, but no text field.
     app->RunFrame();
     Click({75, 140});
     browser.Calls();
@@ -65,6 +76,7 @@ TEST_F(WebPageTest, TakesKeysOnlyWhileItsTextIsWritten) {
     EXPECT_FALSE(ui::EventSystem::IsTyping());
     EXPECT_EQ(browser.Calls(), Lines());
 
+    // Now a text field has the focus.
     browser.PageAt(0)->editing = true;
     app->RunFrame();
     EXPECT_TRUE(ui::EventSystem::IsTyping());
@@ -72,33 +84,41 @@ TEST_F(WebPageTest, TakesKeysOnlyWhileItsTextIsWritten) {
     input.TypeKey(ui::KeyCode::Backspace);
     input.Type("!");
     app->RunFrame();
-    EXPECT_EQ(browser.Calls(), (Lines{"type 你好", "key 8", "type !"}));
+    EXPECT_EQ(browser.Calls(), (Lines{"type 你好", "key 8", "type !"})) << "8 is Backspace";
 
+    // Pressing something else ends it.
     Click({300, 10});
     EXPECT_FALSE(ui::EventSystem::IsTyping());
 }
 
-TEST_F(WebPageTest, APageInFrontTakesAllKeysThatNobodyElseIsWrittenWith) {
+TEST_F(WebPageTest, PageWithTakesKeysGetsKeysUnlessTheUserTypesElsewhere) {
     WebPage* shop = Add<ui::RawImage>("Shop", {50, 100, 100, 50})->Owner().AddComponent<WebPage>();
     shop->takesKeys = true;
     ui::Button* button = Add<ui::Button>("Reload", {200, 0, 50, 50});
     ui::InputField* field = Add<ui::InputField>("Field", {300, 0, 50, 50});
     app->RunFrame();
-    const auto hears = [&] {
+
+    // Types a letter, and returns true if it was sent to the page.
+    const auto typeAndCheckPageGetsIt = [&] {
         browser.Calls();
         input.Type("w");
         app->RunFrame();
         return browser.Calls() == Lines{"type w"};
     };
-    EXPECT_TRUE(hears());
+    EXPECT_TRUE(typeAndCheckPageGetsIt());
+
+    // A selected button doesn't need the letters, but a text field does.
     button->Select();
     app->RunFrame();
-    EXPECT_TRUE(hears());
+    EXPECT_TRUE(typeAndCheckPageGetsIt());
     field->Select();
     app->RunFrame();
-    EXPECT_FALSE(hears());
+    EXPECT_FALSE(typeAndCheckPageGetsIt());
+
+    // Pressing the page ends typing in the field.
     Click({75, 140});
-    EXPECT_TRUE(hears());
+    EXPECT_TRUE(typeAndCheckPageGetsIt());
+
     shop->Owner().Destroy();
     app->RunFrame();
     EXPECT_FALSE(ui::EventSystem::IsTyping());

@@ -43,6 +43,7 @@ public:
         setenv("DISPLAY", name.c_str(), 1);
     }
     ~Display() { End(); }
+    /// Kills the server.
     void End() {
         if (m_server > 0) kill(m_server, SIGKILL);
         if (m_server > 0) waitpid(m_server, nullptr, 0);
@@ -89,6 +90,7 @@ void AskAndLeave() {
     xcb_disconnect(display);
 }
 
+/// Returns a texture of 16 x 16 pixels.
 Asset<Texture> Plain(Colour colour) {
     auto texture = Asset<Texture>::Make(16, 16);
     texture->SetPixels(0, 0, 16, 16, std::vector<Colour>(256, colour));
@@ -117,8 +119,9 @@ std::vector<Asset<Texture>> PutThings(Colour colour) {
 
 }  // namespace
 
-TEST(Window, ShowsWhatIsDrawnForAsLongAsItsDisplayIsThere) {
+TEST(Window, ShowsThePictureAndEndsTheClientWithItsDisplay) {
     Display display;
+    // The software that draws in place of a graphics card then uses two threads.
     setenv("LP_NUM_THREADS", "2", 1);
     // Overwrite memory when it's freed. So a thread that still reads it gets wrong data at once.
     mallopt(M_PERTURB, 0x5a);
@@ -129,6 +132,8 @@ TEST(Window, ShowsWhatIsDrawnForAsLongAsItsDisplayIsThere) {
     input::Start(app);
     render::Start(app);
 
+    // A red background, green objects in the lower half, and a UI with a blue square in the upper right
+    // corner
     const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
     camera->clear = CameraClear::Colour;
     camera->background = {1, 0, 0, 1};
@@ -137,24 +142,32 @@ TEST(Window, ShowsWhatIsDrawnForAsLongAsItsDisplayIsThere) {
     front->filter = TextureFilter::Point;
     front->SetPixels(12, 12, 4, 4, std::vector<Colour>(16, {0, 0, 1, 1}));
     render::SetOverlay([&front] { DrawTexture(front, nullptr); });
+
+    // Change textures for six seconds, while the drawing threads may still read them.
     for (size_t frame = 0; app.clock.RealTime() < 6; ++frame) {
         for (size_t i = frame % 100; i < textures.size(); i += 100) textures[i]->SetPixel(0, 0, {0, 1, 0, 1});
         app.RunFrame();
     }
+
     EXPECT_TRUE(app.RunUntil([] { return Seen(20, 20) == "ff0000"; }, 1000));
     EXPECT_EQ(Seen(160, 150), "00ff00");
     EXPECT_EQ(Seen(310, 10), "0000ff");
+
+    // In a smaller window, the square is still in the corner.
     SDL_SetWindowSize(render::Window(), 200, 120);
     EXPECT_TRUE(app.RunUntil([] { return Seen(190, 10) == "0000ff"; }, 1000));
 
+    // Another program requests the clipboard's text, and ends before it arrives. The client must go on.
     SDL_SetClipboardText("tea");
     AskAndLeave();
     for (int i = 0; i < 10; ++i) app.RunFrame();
     EXPECT_TRUE(app.IsRunning());
 
+    // When the display is gone, the client ends within ten frames.
     display.End();
     for (int i = 0; i < 10 && app.IsRunning(); ++i) app.RunFrame();
     EXPECT_FALSE(app.IsRunning());
+
     render::SetOverlay(nullptr);
     render::Stop();
 }

@@ -75,10 +75,10 @@ protected:
 
 }  // namespace
 
-TEST_F(Fields, APressBringsTheKeyboard) {
-    std::vector<std::string> ended, set;
-    line->onEndInput += [&](const std::string& text) { ended.push_back(text); };
-    line->onValueChanged += [&](const std::string& text) { set.push_back(text); };
+TEST_F(Fields, FieldTakesTextAfterAPressHasShownTheKeyboard) {
+    std::vector<std::string> endedTexts, setTexts;
+    line->onEndInput += [&](const std::string& text) { endedTexts.push_back(text); };
+    line->onValueChanged += [&](const std::string& text) { setTexts.push_back(text); };
     Type(*line, "lost");
     EXPECT_EQ(line->TextValue(), "");
 
@@ -86,6 +86,7 @@ TEST_F(Fields, APressBringsTheKeyboard) {
     EXPECT_TRUE(line->IsInteractive());
     EXPECT_TRUE(keyboard->shown);
     EXPECT_EQ(keyboard->GetInputField(), line);
+
     // Keys of the device's own keyboard have no effect on the field, but they don't make the player walk
     // either.
     input.Type("wasd");
@@ -93,19 +94,29 @@ TEST_F(Fields, APressBringsTheKeyboard) {
     Type(*line, "<b>你好");
     EXPECT_EQ(Shown(*line), "<b>你好");
     EXPECT_FALSE(line->Owner().Find("Area/Hint")->Active());
+
+    // Typing raises no onValueChanged, only SetTextValue() does. That also selects the text, so the next
+    // letter replaces it.
     line->FinishInput();
-    EXPECT_TRUE(set.empty());
+    EXPECT_TRUE(setTexts.empty());
     line->SetTextValue("hello");
     Type(*line, "q");
     EXPECT_EQ(line->TextValue(), "q");
-    EXPECT_THAT(set, ElementsAre("hello"));
-    EXPECT_THAT(ended, ElementsAre("<b>你好"));
+    EXPECT_THAT(setTexts, ElementsAre("hello"));
+    EXPECT_THAT(endedTexts, ElementsAre("<b>你好"));
+}
 
+TEST_F(Fields, FieldTakesNoTextWithoutFocusOrWhileDisabled) {
+    // A press on another field takes the focus away, and so does Escape.
+    Click({60, 20});
+    ASSERT_TRUE(line->IsInteractive());
     Click({60, 150});
     EXPECT_FALSE(line->IsInteractive());
     EXPECT_TRUE(lines->IsInteractive());
     Press(*lines, KeyCode::Escape);
     EXPECT_FALSE(lines->IsInteractive());
+
+    // A field that is disabled loses the focus, and a press doesn't bring it back.
     Click({60, 150});
     lines->SetInteractable(false);
     Type(*lines, "lost");
@@ -114,16 +125,20 @@ TEST_F(Fields, APressBringsTheKeyboard) {
     EXPECT_EQ(lines->TextValue(), "");
 }
 
-TEST_F(Fields, OneLineShowsThePartAroundTheCaret) {
+TEST_F(Fields, SingleLineShowsThePartAroundTheCaret) {
+    // Nine characters fit.
     line->ActivateInputField();
     Type(*line, "abcdefghijkl");
     EXPECT_EQ(Shown(*line), "defghijkl");
+
+    // The text only scrolls once the caret would leave the visible part.
     for (int i = 0; i < 9; ++i) Press(*line, KeyCode::LeftArrow);
     EXPECT_EQ(Shown(*line), "defghijkl");
     Press(*line, KeyCode::LeftArrow);
     EXPECT_EQ(Shown(*line), "cdefghijk");
     Press(*line, KeyCode::Home);
     EXPECT_EQ(Shown(*line), "abcdefghi");
+
     // Because of zero-width characters, the visible part has more characters than the text that is pasted
     // next. The field must still show the end of the pasted text.
     SetState(*line, "|\u200B\u200B\u200B\u200Babcdefghijkl");
@@ -131,6 +146,7 @@ TEST_F(Fields, OneLineShowsThePartAroundTheCaret) {
     Press(*line, KeyCode::V, ShortcutKey);
     EXPECT_EQ(Shown(*line), "234567890");
 
+    // At this width, the field has no room for text.
     RectangleTransform& place = *RectangleTransform::Of(line->Owner());
     place.SetWidth(60);
     app->RunFrame();
@@ -142,13 +158,15 @@ TEST_F(Fields, OneLineShowsThePartAroundTheCaret) {
     EXPECT_EQ(Shown(*line), "7890");
 }
 
-TEST_F(Fields, ManyLinesFollowTheCaret) {
+TEST_F(Fields, LongFieldScrollsToTheCaret) {
+    // Four lines of up to ten characters. Three fit.
     lines->ActivateInputField();
     Type(*lines, "一二三四五六七八九十甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉戌亥");
     EXPECT_EQ(Shown(*lines), "甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉戌亥");
     Press(*lines, KeyCode::Home);
     EXPECT_EQ(Shown(*lines), "一二三四五六七八九十甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉");
 
+    // The caret also stays in sight after random keys and texts.
     std::mt19937 random(18);
     const KeyCode keys[] = {KeyCode::UpArrow,   KeyCode::UpArrow,   KeyCode::DownArrow,
                             KeyCode::LeftArrow, KeyCode::Backspace, KeyCode::RightArrow,
@@ -160,22 +178,27 @@ TEST_F(Fields, ManyLinesFollowTheCaret) {
             Press(*lines, keys[action], random() % 4 ? NoModifier : ShiftKey);
         else
             Type(*lines, typed[random() % std::size(typed)]);
+        // Begin with an empty field again from time to time.
         if (i % 500 == 499) lines->SetTextValue("");
         ExpectCaretInSight("step " + std::to_string(i));
     }
 }
 
-TEST_F(Fields, ASelectionCoversItsCharacters) {
+TEST_F(Fields, SelectionIsDrawnBehindItsVisibleCharacters) {
+    // Positions are relative to the middle of the text's rectangle. The first character of a line begins at
+    // -50, and each is 10 wide and 20 high.
     line->ActivateInputField();
     SetState(*line, "ab[cd|ef");
     app->RunFrame();
     EXPECT_THAT(Covered(*line), ElementsAre(Rectangle{-30, -10, 20, 20}));
 
+    // A selection over three lines.
     lines->ActivateInputField();
     SetState(*lines, "a[b\n一二三四五六七八九十cd|e");
     app->RunFrame();
     const Rectangle three[] = {{-40, 10, 10, 20}, {-50, -10, 100, 20}, {-50, -30, 20, 20}};
     EXPECT_THAT(Covered(*lines), testing::ElementsAreArray(three));
+
     // Now the selection begins two lines above the visible part. Only the visible lines are drawn.
     SetState(*lines, "1[\n2\n3\n4\n5|6");
     app->RunFrame();
@@ -183,11 +206,13 @@ TEST_F(Fields, ASelectionCoversItsCharacters) {
     EXPECT_THAT(Covered(*lines), testing::ElementsAreArray(rest));
 }
 
-TEST_F(Fields, TheCaretBlinksByTime) {
+TEST_F(Fields, CaretBlinksAtTheSameSpeedAtAnyFrameRate) {
     for (const int rate : {20, 60, 144}) {
         line->DeactivateInputField();
         app->RunFrame();
         EXPECT_TRUE(Covered(*line).empty());
+
+        // Note when the caret appears and disappears within 3 s.
         line->ActivateInputField();
         std::vector<double> changes;
         bool seen = false;
@@ -197,29 +222,40 @@ TEST_F(Fields, TheCaretBlinksByTime) {
             if (Covered(*line).empty() == seen) changes.push_back((frame + 1.0) / rate);
             seen = !Covered(*line).empty();
         }
+
+        // The caret follows a sine wave that advances by 0.08 radians 60 times a second. It changes after
+        // each half of the wave, which takes 0.65 s.
         const double half = 3.14159265 / 0.08 / 60;
         ASSERT_EQ(changes.size(), 4u) << rate;
         for (int i = 0; i < 4; ++i) EXPECT_NEAR(changes[static_cast<size_t>(i)], half * (i + 1), 1.5 / rate);
     }
-    // A selection doesn't blink.
+}
+
+TEST_F(Fields, SelectionDoesNotBlink) {
+    line->ActivateInputField();
+    app->RunFrame();
+    // SetTextValue() selects the whole text.
     line->SetTextValue("ab");
     for (int frame = 0; frame < 120; ++frame) {
         app->RunFrame();
         ASSERT_FALSE(Covered(*line).empty()) << frame;
     }
+
     line->SetTextValue("");
     line->DeactivateInputField();
     app->RunFrame();
     EXPECT_TRUE(Covered(*line).empty());
 }
 
-TEST_F(Fields, PointersPlaceTheCaretAndSelect) {
+TEST_F(Fields, PointerPlacesCaretAndSelectsText) {
+    // The text begins at x = 30, and each character is 10 wide.
     line->ActivateInputField();
     Type(*line, "abcdefghijkl");  // "defghijkl" is visible
     Click({30 + 24, 38});         // above the letters
     EXPECT_EQ(State(*line), "abcde|fghijkl");
     Drag({30 + 12, 20}, {30 + 38, 20});
     EXPECT_EQ(State(*line), "abcd[efg|hijkl");
+
     // While the pointer is beyond the field's edge, the selection grows by one character with each event.
     input.MoveMouse({42, 20});
     app->RunFrame();
@@ -234,34 +270,38 @@ TEST_F(Fields, PointersPlaceTheCaretAndSelect) {
     EXPECT_EQ(State(*line), "|abcd[efghijkl");
     EXPECT_EQ(Shown(*line), "abcdefghi");
 
+    // The field with several lines: its text begins at y = 120, and each line is 20 high.
     lines->ActivateInputField();
     Type(*lines, "1\n2\n345\n6\n7890");  // the last three lines are visible
     Click({30 + 12, 120 + 50});
     EXPECT_EQ(State(*lines), "1\n2\n3|45\n6\n7890");
     Click({30 + 80, 120 + 30});
     EXPECT_EQ(State(*lines), "1\n2\n345\n6|\n7890");
+    // A drag beyond the upper edge also selects the line above.
     Drag({30 + 12, 120 + 50}, {30 + 12, 120 + 70});
     EXPECT_EQ(State(*lines), "1\n2|\n3[45\n6\n7890");
 }
 
-TEST_F(Fields, ACopyHasACaretOfItsOwn) {
+TEST_F(Fields, CopiedFieldHasItsOwnCaretAndText) {
     line->ActivateInputField();
     Type(*line, "abc");
     SceneObject* copy = Instantiate(line->Owner(), canvas);
     app->RunFrame();
     const auto field = copy->GetComponent<VrInputField>();
     EXPECT_EQ(copy->GetComponentsBelow<DefaultCaret>(true).size(), 1u);
+
     field->ActivateInputField();
     Type(*field, "d");
     EXPECT_EQ(field->TextValue(), "d");
     EXPECT_EQ(State(*line), "abc|");
+
     // The keyboard forgets a field that is gone.
     copy->Destroy();
     EXPECT_EQ(keyboard->GetInputField(), nullptr);
     app->RunFrame();
 }
 
-TEST_F(Fields, AButtonClearsTheText) {
+TEST_F(Fields, ClearButtonIsVisibleWhileThereIsText) {
     const Template built(JsonData::Parse(R"({"name":"F","components":[{"type":"engine.RectangleTransform"},
         {"type":"Telvo.VR.IME.VrInputFieldCustom","fields":{"_textComponent":{"ref":"t"},"_deleteButton":{"ref":"b"}}}],
         "children":[{"name":"Area","components":[{"type":"engine.RectangleTransform"}],"children":[
@@ -272,22 +312,25 @@ TEST_F(Fields, AButtonClearsTheText) {
     SceneObject& clear = *field->Owner().Find("Clear");
     app->RunFrame();
     EXPECT_FALSE(clear.Active());
+
     field->ActivateInputField();
     Type(*field, "abc");
     app->RunFrame();
     EXPECT_TRUE(clear.Active());
+
     clear.GetComponent<Button>()->Press();
     app->RunFrame();
     EXPECT_EQ(field->TextValue(), "");
     EXPECT_FALSE(clear.Active());
 }
 
-TEST_F(Fields, TheKeyboardWritesIntoAWebPageWhoseTextWasPressed) {
+TEST_F(Fields, KeyboardTypesIntoWebPageAfterAPressOnItsText) {
     FakeBrowser browser;
     web::Start(*app);
     SceneObject& object = Add<RawImage>("Page", {200, 100, 100, 50})->Owner();
     object.AddComponent<WebPage>();
     const auto field = object.AddComponent<WebPageField>();
+    // The page has the focus in one of its text fields, but the user hasn't pressed anything yet.
     browser.PageAt(0)->editing = true;
     app->RunFrame();
     EXPECT_FALSE(keyboard->shown);
@@ -295,12 +338,16 @@ TEST_F(Fields, TheKeyboardWritesIntoAWebPageWhoseTextWasPressed) {
     Click({250, 120});
     EXPECT_TRUE(keyboard->shown);
     EXPECT_EQ(keyboard->GetInputField(), field);
+
+    // Discard the calls for the click.
     browser.Calls();
     keyboard->ProcessKeyDown(KeyCode::None, U'你', NoModifier);
     field->FinishInput();
     EXPECT_THAT(browser.Calls(), ElementsAre("type 你"));
+    // The page gets a line break as the Return key, whose code is 13.
     keyboard->ProcessKeyDown(KeyCode::None, U'\n', NoModifier);
     EXPECT_THAT(browser.Calls(), ElementsAre("key 13"));
+
     object.Destroy();
     app->RunFrame();
 }

@@ -11,7 +11,8 @@ using engine::RectangleTransform;
 using engine::SceneObject;
 
 /// Fixture for the pager that shows the words that the input method suggests. A page is 400 wide, a line of
-/// words 350, and the cell of a word at least 100.
+/// words 350, and the cell of a word at least 100. At first, the strip is folded and shows a single line.
+/// When it's expanded, it shows pages of three lines. Words come from a fake engine.
 class CandidatePagerTest : public InputTest {
 protected:
     CandidatePagerTest() {
@@ -50,7 +51,7 @@ protected:
         app->RunFrame();
     }
 
-    void Show(const Lines& words) {
+    void ShowWords(const Lines& words) {
         UseFakeEngine(words);
         InputMethod::HandleInput("ni");
         pager->UpdateWords();
@@ -80,7 +81,9 @@ protected:
     engine::Ref<CandidatePager> pager;
 };
 
-TEST_F(CandidatePagerTest, PacksWordsIntoLines) {
+TEST_F(CandidatePagerTest, WordsArePackedIntoLines) {
+    // Three cells of 100 fit into a line. Words with up to three letters take one, and those with up to six
+    // take two. If a word doesn't fit, later ones fill the line.
     struct Case {
         Lines words, lines;
     };
@@ -89,36 +92,45 @@ TEST_F(CandidatePagerTest, PacksWordsIntoLines) {
           // A word with seven letters or more fills a line.
           {{"a", "sevenss", "b", std::string(30, 'x')}, {"a b ", "sevenss ", std::string(30, 'x') + " "}},
           {{}, {}}}) {
-        Show(c.words);
+        ShowWords(c.words);
         EXPECT_EQ(Words(), c.lines);
     }
-    EXPECT_FALSE(Visible("Pinyin")) << "an empty label";
+
+    // Without words, there's no pinyin either, and its label is hidden.
+    EXPECT_FALSE(Visible("Pinyin"));
     pager->UpdateDisplayPinyin("ni'hao");
     EXPECT_TRUE(Visible("Pinyin"));
 }
 
-TEST_F(CandidatePagerTest, EveryWordCanBeReached) {
+TEST_F(CandidatePagerTest, EveryWordIsOnOneOfThePages) {
     // Words that don't fit into a line wait for a later one. They must appear even if the input method has no
     // more words.
     for (const Lines& words :
          {Numbered(9), Numbered(10), Numbered(18), Numbered(27), Numbered(200),
           Lines{"a", "b", "long", "c", "long", "d", "e", "f", "long", "g", "long", "long"}}) {
-        Show(words);
-        EXPECT_FALSE(Visible("Down")) << "folded";
+        SCOPED_TRACE(words.size());
+        ShowWords(words);
+        EXPECT_FALSE(Visible("Down"));
         Press("Expand");
         Run(0.3);
         EXPECT_EQ(RectangleTransform::Of(*strip)->Size().y, 150);
+
+        // Turn to the last page. Each turn scrolls by the width of a page, and takes 0.7 s.
         int pages = 1;
         for (; Visible("Down") && pages < 100; ++pages) {
             Press("Down");
             Run(0.8);
             EXPECT_NEAR(Scrolled(), -400 * pages, 0.01);
         }
+
+        // In the lines, a space follows each word.
         std::string shown;
         const Lines lines = Words();
         for (const std::string& line : lines) shown += line;
         EXPECT_EQ(std::ranges::count(shown, ' '), static_cast<long>(words.size()));
         EXPECT_EQ(pages, static_cast<int>(lines.size() + 2) / 3);
+
+        // Turn back to the first page.
         while (--pages > 0) {
             EXPECT_TRUE(Visible("Up"));
             Press("Up");
@@ -129,40 +141,49 @@ TEST_F(CandidatePagerTest, EveryWordCanBeReached) {
     }
 }
 
-TEST_F(CandidatePagerTest, NewWordsAndHidingEndAScroll) {
+TEST_F(CandidatePagerTest, NewWordsStopScrollingAndFoldTheStrip) {
     for (const bool hide : {false, true}) {
-        Show(Numbered(100));
+        SCOPED_TRACE(hide ? "hidden before the new words" : "visible all the time");
+        ShowWords(Numbered(100));
         Press("Expand");
         Run(0.3);
+
+        // New words come while the strip is still scrolling.
         Press("Down");
         Run(0.2);
         if (hide) pager->Hide();
-        Show(Numbered(100));
+        ShowWords(Numbered(100));
         Run(1);
         EXPECT_EQ(Scrolled(), 0);
-        EXPECT_EQ(RectangleTransform::Of(*strip)->Size().y, 50) << "folded";
+        EXPECT_EQ(RectangleTransform::Of(*strip)->Size().y, 50);
+
+        // The buttons still work.
         Press("Expand");
         Run(0.3);
         Press("Down");
         Run(0.8);
-        EXPECT_NEAR(Scrolled(), -400, 0.01) << "the buttons work";
+        EXPECT_NEAR(Scrolled(), -400, 0.01);
     }
 }
 
-TEST_F(CandidatePagerTest, AClickTellsWhichWordAlsoAfterHiddenRefills) {
+TEST_F(CandidatePagerTest, ClickReportsTheWordThatIsShown) {
     std::string chosen;
     pager->SetOnCandidateClickDelegate([&](std::shared_ptr<const CandidateInfo> word) {
         chosen = word->Word;
-        Show({"next"});
+        ShowWords({"next"});
     });
+
+    // The words change while the strip is hidden.
     canvas->SetActive(false);
-    Show({"a", "b"});
-    Show({"c", "d"});
+    ShowWords({"a", "b"});
+    ShowWords({"c", "d"});
     canvas->SetActive(true);
     EXPECT_EQ(Words(), Lines{"c d "});
+
     strip->Find("Lines")->Child(0).Child(1).GetComponent<engine::ui::Button>()->onClick.Raise();
     EXPECT_EQ(chosen, "d");
     EXPECT_EQ(Words(), Lines{"next "});
+
     strip->Destroy();
     app->RunFrame();
     EXPECT_EQ(log, Lines{});
